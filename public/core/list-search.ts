@@ -7,14 +7,23 @@ import { say, tell } from './phrases.ts';
 export interface ListSearch<Row> {
   /** Sets the rows that are searched from now on. With `inSteps`, taps are answered in between. */
   of(rows: readonly Row[], textsOf: (rows: readonly Row[]) => readonly string[], inSteps?: boolean): void;
-  /** The rows that hold every word. All of them until a search in steps is over: then `changed` is called. */
+  /** The rows that hold every word. Until a search in steps is over, what stood there before: then `changed` is called. */
   find(): readonly Row[];
   end(): void;
+}
+
+interface Searched<Row> {
+  readonly rows: readonly Row[];
+  readonly textsOf: (rows: readonly Row[]) => readonly string[];
+  /** The texts of the rows, as many in each as are searched at once. */
+  readonly texts: (readonly string[])[];
+  readonly isInSteps: boolean;
 }
 
 /** How far it has come with what is typed. */
 interface Found<Row> {
   readonly typed: string;
+  readonly list: Searched<Row>;
   readonly isFound: (text?: string) => boolean;
   readonly rows: Row[];
   searched: number;
@@ -23,14 +32,14 @@ interface Found<Row> {
 /** How long a step takes. */
 const SEARCH_MS = 50;
 const ROWS_AT_ONCE = 200;
+/** How long it rests before it looks whether somebody has come back to the list. */
+const LEFT_MS = 1_000;
 
 export function openListSearch<Row>(frame: Element, view: { typed?: string }, changed: () => void): ListSearch<Row> {
-  let rows: readonly Row[] = [];
-  let readTexts: (rows: readonly Row[]) => readonly string[] = () => [];
-  /** The texts of the rows, as many in each as are searched at once. */
-  let texts: (readonly string[])[] = [];
-  let found: Found<Row> | undefined;
-  let isInSteps = false;
+  let latest: Searched<Row> = { rows: [], textsOf: () => [], texts: [], isInSteps: false };
+  let running: Found<Row> | undefined;
+  /** What stands there. */
+  let shown: Found<Row> | undefined;
   let stopSearching = () => {};
   const { clock, timers } = browserPlatform();
 
@@ -54,50 +63,63 @@ export function openListSearch<Row>(frame: Element, view: { typed?: string }, ch
   });
   leadThere();
 
+  function begin(typed: string): Found<Row> {
+    const [words, phone] = [typed.split(/\s+/), searchedPhone(typed)];
+    const isFound = (text = '') => text.includes(phone) || words.every((word) => text.includes(word));
+    return { typed, list: latest, isFound, rows: [], searched: 0 };
+  }
+
   /** False while it goes on. */
   function search(found: Found<Row>): boolean {
+    const { rows, texts, textsOf, isInSteps } = found.list;
     const end = isInSteps ? clock.elapsed() + SEARCH_MS : Number.POSITIVE_INFINITY;
     for (; found.searched < rows.length; found.searched += ROWS_AT_ONCE) {
       if (clock.elapsed() > end) {
-        stopSearching = timers.after(0, () => search(found) && changed());
+        searchOn(found);
         return false;
       }
       const next = rows.slice(found.searched, found.searched + ROWS_AT_ONCE);
       const part = found.searched / ROWS_AT_ONCE;
-      texts[part] ??= readTexts(next).map(searchedText);
+      texts[part] ??= textsOf(next).map(searchedText);
       found.rows.push(...next.filter((_, at) => found.isFound(texts[part]?.[at])));
     }
     return true;
   }
 
+  /** Who has left the list for the till isn't held up there. */
+  function searchOn(found: Found<Row>, wait = 0): void {
+    stopSearching = timers.after(wait, () => {
+      if (!field.isConnected) return;
+      if (field.checkVisibility?.() === false) searchOn(found, LEFT_MS);
+      else if (search(found)) changed();
+    });
+  }
+
+  function find(): readonly Row[] {
+    stopSearching();
+    const typed = searchedText(field.value);
+    if (!typed) {
+      running = shown = undefined;
+      tell(count, '');
+      return latest.rows;
+    }
+    // A busy shop has other rows before a phone is through with these, so it finishes them first.
+    const isOver = running === shown;
+    if (running?.typed !== typed || (isOver && running.list !== latest)) running = begin(typed);
+    if (search(running)) {
+      shown = running;
+      if (running.list !== latest) return find();
+    }
+    if (shown?.typed !== typed) tell(count, 'Searching…');
+    else tell(count, ['{found} of {count} found', { found: shown.rows.length, count: shown.list.rows.length }]);
+    return shown?.rows ?? latest.rows;
+  }
+
   return {
-    of(list, textsOf, inSteps = false) {
-      stopSearching();
-      rows = list;
-      isInSteps = inSteps;
-      readTexts = textsOf;
-      texts = [];
-      found = undefined;
+    of(rows, textsOf, isInSteps = false) {
+      latest = { rows, textsOf, texts: [], isInSteps };
     },
-    find() {
-      stopSearching();
-      const typed = searchedText(field.value);
-      if (!typed) {
-        tell(count, '');
-        return rows;
-      }
-      if (found?.typed !== typed) {
-        const [words, phone] = [typed.split(/\s+/), searchedPhone(typed)];
-        const isFound = (text = '') => text.includes(phone) || words.every((word) => text.includes(word));
-        found = { typed, isFound, rows: [], searched: 0 };
-      }
-      if (!search(found)) {
-        tell(count, 'Searching…');
-        return rows;
-      }
-      tell(count, ['{found} of {count} found', { found: found.rows.length, count: rows.length }]);
-      return found.rows;
-    },
+    find,
     end() {
       stopSearching();
       field.remove();

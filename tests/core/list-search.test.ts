@@ -27,6 +27,15 @@ test('a ledger of years is searched bit by bit, so a phone answers taps meanwhil
   expect(search.find()).toEqual(['Tea 0', 'Tea 400', 'Tea 800']);
   expect([said(), read]).toEqual(['3 of 1000 found', 1000]);
 
+  // Others sell meanwhile, sooner than it is through: what was found stays there, and more is found all the same.
+  const counts = Array.from({ length: 7 }, (_, more) => {
+    search.of([...rows, ...Array(more + 1).fill('Tea')], readSlowly, true);
+    return search.find().length;
+  });
+  expect(counts).toEqual([3, 3, 4, 4, 6, 6, 8]);
+  vi.runAllTimers();
+  expect([search.find().length, said()]).toEqual([10, '10 of 1007 found']);
+
   // Where a row can be tapped, others never come under the finger.
   search.of(rows, readSlowly);
   expect(search.find()).toHaveLength(3);
