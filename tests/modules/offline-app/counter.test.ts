@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { posMoney } from '../../../public/services/till/shell-pos-money.ts';
 import { emptyCounter } from '../../../public/shared/counter-state.ts';
 import { type SyncStatus, send } from '../../../public/shared/events.ts';
+import { putOff } from '../../../public/shared/put-off.ts';
 import type { Party, ReviewedTaxRate } from '../../../public/shared/shell-records.ts';
 import { openCounter, rule } from './counter.ts';
 
@@ -196,6 +197,24 @@ test.each([
   search?.dispatchEvent(new Event('input', { bubbles: true }));
   await till.platform.advance(100);
   expect(till.$$('#posGrid b').map(({ textContent }) => textContent)).toEqual([name]);
+});
+
+test.each([
+  ['a phone', true, ['Rice', 'Tea']],
+  ['a wider screen', false, ['Rice', 'Tea', 'Salt', 'Sack']],
+])('the first goods at the till of %s stay in their places when the others are read', (_, matches, first) => {
+  vi.stubGlobal('matchMedia', () => ({ matches }));
+  const till = openCounter([{ n: 'Rice' }, { n: 'Sack', p: '0' }, { n: 'Tea' }, { n: 'Salt', g: 'Spices' }]);
+  const { items } = till.D;
+  putOff(till.D, 'items', () => items, { ahead: items.slice(0, 3), parts: [{ name: 'salt', rows: items.slice(3) }] });
+  const shown = (selector: string) => till.$$(selector).map(({ textContent }) => textContent);
+  till.posAll();
+  expect(shown('#posGrid b')).toEqual(first);
+  expect(shown('#posCats button')).toHaveLength(matches ? 2 : 3);
+  expect(till.D.items).toHaveLength(4);
+  till.posAll();
+  expect(shown('#posGrid b')).toEqual(['Rice', 'Tea', 'Salt', 'Sack']);
+  expect(shown('#posCats button')).toHaveLength(3);
 });
 
 test('the goods on a bill stay the same when a download gives them other codes', () => {

@@ -1,6 +1,7 @@
 import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
+import { isNarrow } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { frontOf, makerOf } from '../../../shared/put-off.ts';
 import { textFinder } from '../../../shared/search-text.ts';
@@ -11,10 +12,13 @@ import { attempt, type CounterValues } from './values.ts';
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
-/** Of a book that was opened this moment, the first goods, until the others are read too. */
+/**
+ * Of a book that was opened this moment, a phone shows those of the first goods until the others are read, too. Elsewhere they may
+ * take a second line, which would push the goods away from under a finger.
+ */
 export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
   const own = new Set<string>();
-  frontOf(D, 'items').forEach((item) => {
+  (isNarrow() ? frontOf(D, 'items') : D.items).forEach((item) => {
     if (!item.arch) own.add(posCatOf(item));
   });
   const chip = (category: string, text: unknown) => {
@@ -28,12 +32,13 @@ export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
 /**
  * The goods that the person looks for, in the order of the book. What has no price, such as material, comes last. Right
  * after the PIN `forEach` is through all goods in a third of the time that `for` takes. The first ones stand there before the
- * others are read.
+ * others are read, and stay where they are when these come.
  */
 export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): StockItem[] {
   const wanted = q.trim();
   // Whoever looks for something has it looked for among all.
-  const first = wanted || cat !== 'All' ? [] : goodsAmong(frontOf(D, 'items'), cat, wanted);
+  const isFirst = !wanted && cat === 'All' && makerOf(D, 'items') !== undefined;
+  const first = isFirst ? frontOf(D, 'items').filter((item) => !item.arch && !hasNoPrice(item)) : [];
   return first.length > 0 ? first : goodsAmong(D.items, cat, wanted);
 }
 
