@@ -1,4 +1,4 @@
-import { phoneDigits, searchedText } from './search-text.ts';
+import { knownName, phoneDigits } from './search-text.ts';
 
 /** The details by which people without a code are told apart. */
 export interface Person {
@@ -47,7 +47,7 @@ const SHORTEST = 7;
 function marksOf(person: Person) {
   const digits = phoneDigits(person.phone);
   const phone = digits.length < SHORTEST ? '' : `phone ${digits}`;
-  const name = `name ${searchedText(person.name).replace(/\s+/g, ' ')}`;
+  const name = `name ${knownName(person.name)}`;
   const opening = String(person.opening ?? 0);
   return {
     phone,

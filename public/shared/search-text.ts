@@ -41,6 +41,9 @@ export function searchedText(value: unknown): string {
   return letters.replace(OTHERS, (other) => FOLDED.get(other) ?? other) || text.trim();
 }
 
+/** For asking whether somebody or something is known already, however the name is written. */
+export const knownName = (name: unknown): string => searchedText(name).replace(/\s+/g, ' ');
+
 /**
  * Tells whether a text holds what was typed, as `searchedText` does. To fold each of 20,000 names for a single look would take a
  * phone several times as long.

@@ -5,7 +5,7 @@ import type { PartyProfile } from '../../public/modules/parties/party-kind.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { Party, PartyStatement } from '../../public/services/party-contract.ts';
 import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
-import { normalizeSearch, phoneDigits, searchedText } from '../../public/shared/search-text.ts';
+import { knownName, normalizeSearch, phoneDigits } from '../../public/shared/search-text.ts';
 import { type Condition, listOf } from '../http/list.ts';
 import { oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -212,7 +212,7 @@ export function findDuplicates(call: LedgerCall, type: PartyType, contact: Conta
 }
 
 const keysOf = ({ name, email, phone }: Contact) => ({
-  name: searchedText(name).replace(/\s+/g, ' '),
+  name: knownName(name),
   email: normalizeSearch(email),
   phone: phoneDigits(phone),
 });

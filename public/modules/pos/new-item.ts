@@ -1,8 +1,8 @@
 import { part as partOf } from '../../core/part.ts';
 import { typedNumber } from '../../services/exact-input.ts';
-import { nameKey } from '../../shared/own-codes.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { looksScanned } from '../../shared/scanned-code.ts';
+import { knownName } from '../../shared/search-text.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import type { TillPage } from './page.ts';
@@ -42,7 +42,7 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
     try {
       const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
       const alike = readProducts(await get(`/products?q=${encodeURIComponent(called)}`));
-      const known = alike.find((product) => nameKey(product.name) === nameKey(called));
+      const known = alike.find((product) => knownName(product.name) === knownName(called));
       if (known) toast(['{item} is on the list already, at its own price.', { item: known.name }], 'info');
       const [product] = known ? [] : readProducts([await post('/products', terms)]);
       if (!active()) return false;

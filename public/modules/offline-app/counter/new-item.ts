@@ -2,11 +2,10 @@ import { offlineUpsertProduct } from '../../../../packages/database/offline/mast
 import { newDocumentId } from '../../../services/document-identity.ts';
 import { fieldId, moneyField, readFields, refuseField, textField } from '../../../services/forms/shell-form-runtime.ts';
 import { deviceBookOpened } from '../../../shared/device-book.ts';
-import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { looksScanned } from '../../../shared/scanned-code.ts';
-import { textFinder } from '../../../shared/search-text.ts';
+import { knownName, textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -52,7 +51,8 @@ export function installNewItem(shell: Shell): NewItemFunctions {
   async function add(): Promise<void> {
     const typed = readFields(shell, FIELDS);
     if (!typed) return;
-    const known = D.items.find(({ n, arch }) => !arch && nameKey(n) === nameKey(typed.newName));
+    const wanted = knownName(typed.newName);
+    const known = D.items.find(({ n, arch }) => !arch && knownName(n) === wanted);
     if (known) {
       show(known.n);
       return shell.toast(['{item} is on the list already, at its own price.', { item: known.n }]);
