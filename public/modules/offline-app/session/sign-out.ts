@@ -11,6 +11,8 @@ import { formControls } from '../form-controls.ts';
 export function installSignOut(shell: Shell): Record<string, never> {
   async function signOut(): Promise<void> {
     shell.drawers(false, false);
+    // Right after the PIN nobody knows yet what waits.
+    if ((await shell.callIfThere('documentsForTap')) === false) return;
     const isSaved = await saveBeforeLeaving(shell);
     if (!(await mayLeave(shell, isSaved && !shell.bookSessionOnly()))) return;
     shell.lockApp();
