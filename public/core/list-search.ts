@@ -5,8 +5,13 @@ import { say, tell } from './phrases.ts';
 
 /** The search field of a list that doesn't stand on the page whole, where the browser's own would miss most of it. */
 export interface ListSearch<Row> {
-  /** Sets the rows that are searched from now on. With `inSteps`, taps are answered in between. */
-  of(rows: readonly Row[], textsOf: (rows: readonly Row[]) => readonly string[], inSteps?: boolean): void;
+  /** Sets the rows that are searched from now on. With `inSteps`, taps are answered in between. `isPart`: others are on their way. */
+  of(
+    rows: readonly Row[],
+    textsOf: (rows: readonly Row[]) => readonly string[],
+    inSteps?: boolean,
+    isPart?: boolean,
+  ): void;
   /** The rows that hold every word. Until a search in steps is over, what stood there before: then `changed` is called. */
   find(): readonly Row[];
   end(): void;
@@ -18,6 +23,7 @@ interface Searched<Row> {
   /** The texts of the rows, as many in each as are searched at once. */
   readonly texts: (readonly string[])[];
   readonly isInSteps: boolean;
+  readonly isPart: boolean;
 }
 
 /** How far it has come with what is typed. */
@@ -36,7 +42,7 @@ const ROWS_AT_ONCE = 200;
 const LEFT_MS = 1_000;
 
 export function openListSearch<Row>(frame: Element, view: { typed?: string }, changed: () => void): ListSearch<Row> {
-  let latest: Searched<Row> = { rows: [], textsOf: () => [], texts: [], isInSteps: false };
+  let latest: Searched<Row> = { rows: [], textsOf: () => [], texts: [], isInSteps: false, isPart: false };
   let running: Found<Row> | undefined;
   /** What stands there. */
   let shown: Found<Row> | undefined;
@@ -110,14 +116,14 @@ export function openListSearch<Row>(frame: Element, view: { typed?: string }, ch
       shown = running;
       if (running.list !== latest) return find();
     }
-    if (shown?.typed !== typed) tell(count, 'Searching…');
+    if (shown?.typed !== typed || shown.list.isPart) tell(count, 'Searching…');
     else tell(count, ['{found} of {count} found', { found: shown.rows.length, count: shown.list.rows.length }]);
     return shown?.rows ?? latest.rows;
   }
 
   return {
-    of(rows, textsOf, isInSteps = false) {
-      latest = { rows, textsOf, texts: [], isInSteps };
+    of(rows, textsOf, isInSteps = false, isPart = false) {
+      latest = { rows, textsOf, texts: [], isInSteps, isPart };
     },
     find,
     end() {

@@ -18,6 +18,8 @@ export interface RowsOptions<Row> {
   readonly isSearched?: boolean;
   /** More rows may follow. So the search field is there from the start, and doesn't push rows down under a finger later. */
   readonly isLong?: boolean;
+  /** The other rows are on their way: until then nobody is told that a search has found none. */
+  readonly isPart?: boolean;
   /** Give the same one where a list is drawn into a new host each time: it stays as the person left it. */
   readonly view?: ListView;
 }
@@ -178,13 +180,13 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   }
 
   return {
-    draw(rows, markup, { textOf, isSearched, isSearchedInSteps }) {
+    draw(rows, markup, { textOf, isSearched, isSearchedInSteps, isPart }) {
       all = rows;
       markupOf = markup;
       const textsOf = (list: readonly Row[]) =>
         textOf ? list.map(textOf) : readRows(host, list.map(markupOf).join('')).map(({ textContent }) => textContent);
       if (!isSearched) search ??= openListSearch<Row>(frameOf(host), view, () => show(search?.find() ?? all));
-      search?.of(rows, textsOf, isSearchedInSteps);
+      search?.of(rows, textsOf, isSearchedInSteps, isPart);
       show(search?.find() ?? rows);
     },
     update,

@@ -23,7 +23,7 @@ export interface Hydration {
   portionsOf(db: Pick<BookAdapter, 'all'>, rows: BookRows): BookRows[];
   /** The whole book in portions to merge one after the other. */
   allPortions(db: Pick<BookAdapter, 'all'>): BookRows[];
-  /** At least so many, and all of their days; none where there are fewer. They stand in no list. */
+  /** At least so many, and all of their days; none where there are fewer, or where invoices stand between them. They stand in no list. */
   latestSales(db: Pick<BookAdapter, 'all'>, least: number): SalesInvoice[];
 }
 

@@ -39,4 +39,7 @@ test('a ledger of years is searched bit by bit, so a phone answers taps meanwhil
   // Where a row can be tapped, others never come under the finger.
   search.of(rows, readSlowly);
   expect(search.find()).toHaveLength(3);
+  // What isn't there yet may hold it.
+  search.of(['Rice'], readSlowly, false, true);
+  expect([search.find(), said()]).toEqual([[], 'Searching…']);
 });

@@ -322,6 +322,9 @@ test('the latest sales are told before the lists have them, just as these will: 
   expect(latest).toHaveLength(3);
   expect(withoutTime(latest)).toEqual(expect.arrayContaining(withoutTime(expected)));
   expect(hydration.latestSales(device.db, 5)).toEqual([]);
+  // An invoice of the same days is in the lists alone.
+  device.db.run("UPDATE journal_entries SET source_type = 'invoice' WHERE source_type = 'sale'");
+  expect(hydration.latestSales(device.db, 2)).toEqual([]);
 });
 
 test('getting the lists ready ends, also where one is missing or a value equals nothing', () => {

@@ -270,6 +270,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     let searchedName: typeof nameOf | undefined;
     writeRows(body, rows, (row) => rowMarkup(register, row, drawing), {
       isLong: isPart,
+      isPart,
       textOf(row) {
         searchedName ??= namesOfAll();
         return `${row.no} ${row.ref ?? ''} ${searchedName(row)} ${row.dt ?? ''} ${amountOf(row)}`;

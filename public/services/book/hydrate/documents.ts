@@ -41,9 +41,13 @@ const salesWith = (sold: string) =>
 /** The server tells what was sold with all the sales that it has, so that is read only where it doesn't know them yet. */
 export const SALES = salesWith(`CASE WHEN d.invoice_no_provisional = 1 THEN ${SOLD} END`);
 
-/** The latest sales, whole, before the lists have them: all of their days, so that they stand there in the same order. */
+/**
+ * The latest sales, whole, before the lists have them: all of their days, so that they stand there in the same order. Of the
+ * invoices that stand between them in some shops, the device book has only the entries.
+ */
 const LATEST_SALES = `
-  SELECT rowid AS row FROM sales WHERE sale_date >= (SELECT sale_date FROM sales ORDER BY sale_date DESC LIMIT 1 OFFSET ?)`;
+  SELECT rowid AS row FROM sales WHERE sale_date >= (SELECT sale_date FROM sales ORDER BY sale_date DESC LIMIT 1 OFFSET ?)
+    AND NOT EXISTS (SELECT 1 FROM journal_entries WHERE source_type = 'invoice')`;
 
 export function latestSales(db: Book, least: number): SalesInvoice[] {
   const rows = read(db, LATEST_SALES, [least - 1]).map(({ row }) => Number(row));
