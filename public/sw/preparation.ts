@@ -61,11 +61,13 @@ export function createPreparation(scope: WorkerScope, snapshots: Snapshots) {
       record = { release, cacheName, assets, createdAt: Date.now(), bytes };
       await snapshots.publish(record, cache);
     } catch (failure) {
-      await caches.delete(cacheName);
+      await snapshots.drop(cacheName);
+      // The next page tries again, with the room of releases that nobody needs any more.
+      if (isFull(failure)) await snapshots.pruneSnapshots(2).catch(() => {});
       throw failure;
     }
     await snapshots.setLatest(release);
-    if (damaged) await caches.delete(damaged.cacheName);
+    if (damaged) await snapshots.drop(damaged.cacheName);
     return { record, cache };
   }
 
@@ -150,5 +152,7 @@ function ofRelease(release: string, answer: Response) {
   headers.set(RELEASE_HEADER, release);
   return new Response(answer.body, { status: 200, statusText: 'OK', headers });
 }
+
+const isFull = (failure: unknown) => failure instanceof Error && failure.name === 'QuotaExceededError';
 
 const changed = () => new Error('UI assets changed or became unavailable during update preparation.');

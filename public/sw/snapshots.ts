@@ -61,8 +61,8 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
     return (await metadata.read('latest'))?.release;
   }
 
-  /** Makes room for `reserve` more snapshots. */
-  async function pruneSnapshots(reserve: 0 | 1) {
+  /** Makes room for `reserve` more snapshots; 2 leaves the latest and those in use. */
+  async function pruneSnapshots(reserve: 0 | 1 | 2) {
     const inUse = new Set<unknown>([...(await liveReleases()), await latestRelease()]);
     const kept = await allRecords();
     for (const record of [...kept]) {
@@ -70,7 +70,7 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
       if (inUse.has(record.release)) continue;
       await metadata.remove(`releases/${record.release}`);
       known.delete(record.release);
-      await caches.delete(record.cacheName);
+      await drop(record.cacheName);
       kept.splice(kept.indexOf(record), 1);
     }
     if (kept.length > MAX_RELEASES - reserve) {
@@ -78,8 +78,18 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
     }
     const named = new Set(kept.map(({ cacheName }) => cacheName));
     for (const name of await caches.keys()) {
-      if (name.startsWith(UI_CACHE_PREFIX) && !named.has(name)) await caches.delete(name);
+      if (name.startsWith(UI_CACHE_PREFIX) && !named.has(name)) await drop(name);
     }
+  }
+
+  /**
+   * Deletes a cache, file by file: of a whole one, browsers give the room back only once no worker holds it any more. Until then a
+   * full device could save no sale.
+   */
+  async function drop(name: string) {
+    const cache = await caches.open(name);
+    await Promise.all((await cache.keys()).map(({ url }) => cache.delete(url)));
+    await caches.delete(name);
   }
 
   /** Makes a filled cache the snapshot of its release. The order matters: requests believe the record. */
@@ -120,6 +130,7 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
     latestSnapshot,
     latestRelease,
     pruneSnapshots,
+    drop,
     publish,
     recordOf,
     /** Every page that opens says it; to write it down anew would hold the page up. */

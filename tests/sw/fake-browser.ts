@@ -137,7 +137,7 @@ function fakeCache(disk: { full: boolean }) {
   return {
     match: async (url: string) => entries.get(url)?.clone(),
     async put(url: string, answer: Response) {
-      if (disk.full) throw new Error('Quota exceeded.');
+      if (disk.full) throw new DOMException('Quota exceeded.', 'QuotaExceededError');
       entries.set(url, answer);
     },
     delete: async (url: string) => entries.delete(url),

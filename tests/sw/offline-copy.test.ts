@@ -194,6 +194,17 @@ describe('an update', () => {
     expect(heard).toMatchObject({ status: 'retained', message: expect.stringContaining('Quota exceeded.') });
   });
 
+  test('that finds no room gets that of releases which nobody uses any more', async () => {
+    const { site, worker, tabs, disk, caches } = await visited();
+    tabs.delete('a');
+    site.release = 'r2';
+    await worker.open('b');
+    site.release = 'r3';
+    disk.full = true;
+    expect(await worker.open('c')).toContain('/start.js?v=r2');
+    expect(await stored(caches)).toEqual(['r2']);
+  });
+
   test('is prepared once, however many pages and workers want it', async () => {
     const { site, worker, another, caches } = await visited();
     site.release = 'r2';
