@@ -47,6 +47,9 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
     ]);
   // The first download brings the lists a moment before the postings.
   await expect.poll(() => page.locator('#invSub').innerText()).toBe('2 invoices · 3,228.60 receivable');
+  await page.emulateMedia({ media: 'print' });
+  expect(await page.locator('#invTable').innerText()).toMatch(/INV-000002(?!.*Reverse)/s);
+  await page.emulateMedia({ media: 'screen' });
   await go(page, 'bills');
   await expect
     .poll(() => rows(page, '#billTable'))
