@@ -54,6 +54,10 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
   };
   await expect.poll(() => cards(page)).toEqual(all);
   await page.locator('#dashSource.is-ledger').waitFor();
+  // Paper has what nobody has scrolled to.
+  expect(await page.locator('#dashCashTrend').textContent()).toBe('');
+  await page.pdf();
+  expect(await page.locator('#dashCashTrend').textContent()).toContain('Money in');
   await page.click('.kpi:has(#kpiExp)');
   const accountsSpentOn = page.locator('.expense-breakdown [data-account]');
   await accountsSpentOn.first().waitFor();

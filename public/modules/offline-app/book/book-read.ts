@@ -1,4 +1,5 @@
 import { nextTurn } from '../../../platform/next-turn.ts';
+import { isRendered } from '../../../services/frame/financial-display-lines.ts';
 import { type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -7,7 +8,7 @@ import type { Shell } from '../context.ts';
 /**
  * What a part of a page shows of the device book. Such figures add up much of it, and whoever only passes by doesn't wait
  * for them: they are read once the page has been painted, in steps between which a tap is heard, and not again before something
- * has changed.
+ * has changed. Paper has them in any case.
  */
 export interface BookRead {
   /** What was told last still holds. */
@@ -56,6 +57,16 @@ export function bookRead<Figures>(
     readFor = undefined;
   });
 
+  const isCurrent = () => !isReading && readFor?.holds() === true;
+  const ownerNow = () => businessOwner(() => [S.cur, shell.bookVersion(), ...about()]);
+
+  // The browser waits for no pause before it prints.
+  platform.page.window.addEventListener('beforeprint', () => {
+    if (shell.bookLocked() || isCurrent() || !shell.$$(place).some(isRendered)) return;
+    readFor = ownerNow();
+    void settled(() => read(async () => {})).then(tell);
+  });
+
   function ask(when?: 'withPage' | 'soon'): void {
     if (isReading) {
       isAskedAgain = readFor?.holds() !== true;
@@ -72,7 +83,7 @@ export function bookRead<Figures>(
     isAskedAgain = false;
     const parts = shell.$$(place);
     for (const part of parts) part.setAttribute('aria-busy', 'true');
-    readFor = businessOwner(() => [S.cur, shell.bookVersion(), ...about()]);
+    readFor = ownerNow();
     const asker = businessOwner(() => [S.cur, ...about()]);
     const isWanted = () => asker.holds() && isShown();
     let end = 0;
@@ -106,7 +117,7 @@ export function bookRead<Figures>(
   }
 
   return {
-    isCurrent: () => !isReading && readFor?.holds() === true,
+    isCurrent,
     ask,
     afterwards(work) {
       if (isReading) next = work;

@@ -72,11 +72,13 @@ export function installTrends(shell: Shell): TrendFunctions {
     },
     tell(outcome) {
       shown = outcome.ok ? outcome.value : undefined;
+      drawFrame();
       drawOutcome(shell, outcome);
     },
   });
 
-  function drawDates(): void {
+  function drawFrame(): void {
+    placeSummary(shell);
     const range = rangeNow();
     if (!isTyping) {
       fill('#trendFrom', range.from);
@@ -95,8 +97,7 @@ export function installTrends(shell: Shell): TrendFunctions {
 
   function renderManagementTrends(): void {
     if (book.isCurrent()) return;
-    placeSummary(shell);
-    drawDates();
+    drawFrame();
     if (!shown) for (const part of shell.$$(PARTS)) write(part, html`<p class="muted">${inMarkup(READING)}</p>`);
     book.ask();
   }
