@@ -22,7 +22,7 @@ import {
 } from './migrations/exact-quantities.ts';
 import { goodsSoldByIndex } from './migrations/goods-sold.ts';
 import { journalByDay } from './migrations/journal-by-day.ts';
-import { indexesWithoutTenant, layTablesAnew, supersededEntries } from './migrations/lean-tables.ts';
+import { indexesWithoutTenant, layTablesAnew, stockOnHand, supersededEntries } from './migrations/lean-tables.ts';
 import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
 import { dropRepeatedGuards } from './migrations/one-guard.ts';
@@ -50,7 +50,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 41;
+export const LOCAL_SCHEMA_VERSION = 42;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -100,6 +100,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 39, name: 'goods_without_cost_from_their_index', sql: goodsWithoutCost },
   { version: 40, name: 'what_was_paid_for_goods_from_its_index', sql: goodsBought },
   { version: 41, name: 'sums_by_party', sql: partySums, fill: countPartySums },
+  { version: 42, name: 'stock_on_hand_from_its_index', sql: stockOnHand },
 ];
 
 const VERSION_TABLE = `

@@ -95,8 +95,12 @@ export function localStockOnHand(db: SqliteLike, productId: string): string {
   return scaledToQty(sumMovements(db, { product_id: productId }));
 }
 
-function sumMovements(db: SqliteLike, limits: Readonly<Record<string, string>>): bigint {
-  const given = Object.entries(limits).filter(([, value]) => value !== '');
+/** All rows of a book belong to one tenant: without it the index has all that is asked. */
+function sumMovements(
+  db: SqliteLike,
+  { product_id, warehouse_id = '' }: { readonly product_id: string; readonly warehouse_id?: string },
+): bigint {
+  const given = Object.entries({ product_id, warehouse_id }).filter(([, value]) => value !== '');
   const row = db.get(
     `SELECT CAST(COALESCE(SUM(qty_delta_scaled), 0) AS TEXT) AS on_hand FROM stock_movements
      WHERE sync_state <> 'deleted' AND ${given.map(([column]) => `${column} = ?`).join(' AND ')}`,
