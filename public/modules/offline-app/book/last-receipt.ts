@@ -36,6 +36,11 @@ export function* receiptsAhead({ D, SEQ }: Numbered): Generator<void> {
     yield;
   }
   ends.set(D, [seen[0], seen.at(-1)]);
+  // They lie packed, and the first sale reads them.
+  for (let latest = 100; latest <= SALES_AHEAD; latest += 100) {
+    yield;
+    lastInDeviceBook(latest);
+  }
 }
 
 function learnFrom(sales: readonly SalesInvoice[], SEQ: Numbered['SEQ']): void {
@@ -51,6 +56,10 @@ const SALES_AHEAD = 1_000;
 /** The highest number that a receipt has, as far as this device knows. */
 export function lastReceipt(shell: Numbered): number {
   learnReceipts(shell);
+  return Math.max(shell.SEQ.inv || 0, lastInDeviceBook(SALES_AHEAD));
+}
+
+function lastInDeviceBook(latest: number): number {
   const { __ZARLEN_V6_LOCAL__: book } = globalThis;
-  return Math.max(shell.SEQ.inv || 0, book ? lastReceiptIn(book.raw(), SALES_AHEAD) : 0);
+  return book ? lastReceiptIn(book.raw(), latest) : 0;
 }
