@@ -48,7 +48,8 @@ export function createRequests(scope: WorkerScope, { assets, snapshots, tabs, en
     // Most often the server still has the release that is here. To find that out takes as long as its answer.
     const newest = snapshots.latestSnapshot().catch(() => null);
     try {
-      const fetched = await ask(scope, request, { cache: 'no-store', redirect: 'follow' });
+      // By its address alone: Safari's request asks whether its own copy is still good, and gets no page when it is.
+      const fetched = await ask(scope, request.url, { cache: 'no-store' });
       // An address without a page is an answer too: the fallback page would wait for a server that is there.
       if (!fetched.ok && fetched.status !== 404) throw new Error('The UI server is unavailable.');
       const { copy } = await receive(fetched);

@@ -52,8 +52,8 @@ export function fakeBrowser(files: Files = {}) {
       return {
         ...worker,
         /** Opens a page in a new tab. */
-        async open(id: string, path = '/app.html') {
-          const page = await answer({ resultingClientId: id }, path, { mode: 'navigate' });
+        async open(id: string, path = '/app.html', headers = {}) {
+          const page = await answer({ resultingClientId: id }, path, { mode: 'navigate', headers });
           tabs.set(id, tabs.get(id) ?? []);
           return page?.text();
         },
@@ -97,8 +97,10 @@ function fakeSite(more: Files) {
 
     async fetch(target: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
       if (!site.online) throw new TypeError('Failed to fetch');
-      const { pathname } = new URL(typeof target === 'object' && 'url' in target ? target.url : target);
-      return site.tamper(pathname, site.answer(pathname, new Headers(init.headers).get('If-None-Match')));
+      const request = typeof target === 'object' && 'url' in target ? target : { url: target, headers: undefined };
+      const { pathname } = new URL(request.url);
+      const condition = new Headers(init.headers ?? request.headers).get('If-None-Match');
+      return site.tamper(pathname, site.answer(pathname, condition));
     },
 
     answer(path: string, condition: string | null) {

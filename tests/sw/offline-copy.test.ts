@@ -82,6 +82,13 @@ test('an address without a page is no sign of a missing server', async () => {
   expect(await worker.say('b', 'ZARLEN_UI_RELEASE_HELLO', 'r1')).toMatchObject({ status: 'ready' });
 });
 
+test('a browser that only asks whether its page is still good gets the page', async () => {
+  const { site, worker } = await visited();
+  const tag = site.answer('/app.html', null).headers.get('ETag');
+  expect(await worker.open('b', '/app.html', { 'If-None-Match': tag })).toContain('/start.js?v=r1');
+  expect(await worker.say('b', 'ZARLEN_UI_RELEASE_HELLO', 'r1')).toMatchObject({ status: 'ready' });
+});
+
 describe('an update', () => {
   test('goes to the next page, while open ones keep their release', async () => {
     const { site, worker } = await visited();
