@@ -4,8 +4,7 @@ import type { Timers } from './platform.ts';
 export interface IndexedStore {
   /**
    * Runs the work in one transaction and gives back its result once all is on disk; a failure undoes everything. The
-   * work may wait for `answerOf` its requests and for nothing else: the transaction would end under it. What only reads may be
-   * begun anew.
+   * work may wait for `answerOf` its requests and for nothing else: the transaction would end under it.
    */
   transact<Result>(
     stores: string | string[],
@@ -93,55 +92,32 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
     }
   }
 
-  async function transact<Result>(
-    stores: string | string[],
-    mode: 'readonly' | 'readwrite',
-    work: (transaction: IDBTransaction) => Promise<Result> | Result,
-  ): Promise<Result> {
-    const transaction = await begin(stores, mode);
-    const over = new AbortController();
-    const ended = new Promise<void>((resolve, reject) => {
-      const fail = () => reject(transaction.error ?? new Error(aborted));
-      transaction.oncomplete = () => resolve();
-      transaction.onabort = fail;
-      // On a full disk the browser closes the database, and tells only one of the transactions under way.
-      transaction.db.addEventListener('close', fail, { signal: over.signal });
-    });
-    // It is awaited only after the work. Should it fail before, the browser mustn't report an unhandled failure.
-    ended.catch(() => {});
-    const left = whenLeft(() => undo(transaction), over.signal);
-    try {
-      const result = await work(transaction);
-      finish(transaction);
-      await ended;
-      return result;
-    } catch (error) {
-      undo(transaction);
-      await ended.catch(() => {});
-      // What was to be written may be outdated by then.
-      if (!left.shownAgain || mode === 'readwrite') throw error;
-    } finally {
-      over.abort();
-    }
-    await left.shownAgain;
-    return transact(stores, mode, work);
-  }
-
-  return { transact };
-}
-
-/**
- * Safari keeps a page that somebody leaves, and with it whatever its open transactions have locked: the next page would wait
- * for ever. So they are given up; what was only to be read is read if the person comes back.
- */
-function whenLeft(giveUp: () => void, signal: AbortSignal): { shownAgain?: Promise<unknown> } {
-  const left: { shownAgain?: Promise<unknown> } = {};
-  const leave = () => {
-    left.shownAgain = new Promise((resolve) => globalThis.addEventListener('pageshow', resolve, { once: true }));
-    giveUp();
+  return {
+    async transact(stores, mode, work) {
+      const transaction = await begin(stores, mode);
+      const over = new AbortController();
+      const ended = new Promise<void>((resolve, reject) => {
+        const fail = () => reject(transaction.error ?? new Error(aborted));
+        transaction.oncomplete = () => resolve();
+        transaction.onabort = fail;
+        // On a full disk the browser closes the database, and tells only one of the transactions under way.
+        transaction.db.addEventListener('close', fail, { signal: over.signal });
+      });
+      // It is awaited only after the work. Should it fail before, the browser mustn't report an unhandled failure.
+      ended.catch(() => {});
+      try {
+        const result = await work(transaction);
+        await ended;
+        return result;
+      } catch (error) {
+        undo(transaction);
+        await ended.catch(() => {});
+        throw error;
+      } finally {
+        over.abort();
+      }
+    },
   };
-  globalThis.addEventListener?.('pagehide', leave, { signal });
-  return left;
 }
 
 /** The result of one request of a transaction. */
@@ -153,15 +129,6 @@ export function answerOf<Result>(request: IDBRequest<Result>): Promise<Result> {
 }
 
 const timedOut = () => new Error('IndexedDB open timed out');
-
-/** Everything has been asked for. The browser needn't come back to the page, which may be gone by then. */
-function finish(transaction: IDBTransaction): void {
-  try {
-    transaction.commit?.();
-  } catch {
-    // It has ended by itself.
-  }
-}
 
 function undo(transaction: IDBTransaction): void {
   try {

@@ -9,7 +9,6 @@ export const stallSaves = (page: Page) =>
       const goOn = () => {
         this.count().onsuccess = goOn;
       };
-      this.transaction.commit = () => {};
       goOn();
       document.body.dataset.saving = '';
       return put.call(this, value, key);
