@@ -36,6 +36,12 @@ test('the simple home says what was sold and who owes what, to the paisa as the 
   const { total_receivable } = await owner.get('/reports/collections');
   const { total_payable } = await owner.get('/reports/supplier-collections');
   expect([total_receivable, total_payable].map(Number)).toEqual([1600.25, 89900]);
+  // A sheet of paper is no other screen, though it is wider.
+  await page.emulateMedia({ media: 'print' });
+  await page.setViewportSize({ width: 794, height: 1123 });
+  expect(await page.locator('#simpleHome').innerText()).toMatch(/89,900\.00(?!.*New sale)/s);
+  await page.setViewportSize({ width: 360, height: 740 });
+  await page.emulateMedia({ media: 'screen' });
 
   // Other income is no sale.
   const accounts: { id: string; code: string }[] = await owner.get('/accounts');

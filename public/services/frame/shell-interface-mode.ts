@@ -107,9 +107,14 @@ export const installInterfaceMode = (platform: Platform) =>
 const signedIn = () => globalThis.ZarlenTenantSession?.context()?.userId || undefined;
 
 function pageDisplay(): Display {
-  const phone = matchMedia(PHONE_ON_ITS_SIDE);
+  const [phone, paper] = [matchMedia(PHONE_ON_ITS_SIDE), matchMedia('print')];
+  let isPhone = phone.matches;
   return {
-    isPhone: () => phone.matches,
+    isPhone() {
+      // A sheet is wider than the phone whose page goes on it.
+      if (!paper.matches) isPhone = phone.matches;
+      return isPhone;
+    },
     onChange: (callback) => phone.addEventListener('change', callback),
     show(mode, isPhone) {
       const root = document.getElementById('zarlenRoot');
