@@ -63,6 +63,8 @@ test('a restore brings back the books as they were, and what came since can be s
   // Devices notice, and find in the feed what there is now.
   await expect(till.push([later])).rejects.toMatchObject({ status: 409, code: 'DATA_EPOCH_CHANGED' });
   const changes = await device(owner).pull(0, 1);
+  // A new device sells as soon as it knows from where, however many accounts there are.
+  expect(changes[0]).toMatchObject({ entity_type: 'warehouse' });
   expect(changes.filter(({ entity_type }) => entity_type === 'sale')).toHaveLength(1);
   expect((await till.push([later], 1)).results).toMatchObject([{ status: 'applied' }]);
   const [{ invoice_no: nextNumber }] = await owner.get('/sales');

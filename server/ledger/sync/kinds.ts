@@ -48,6 +48,8 @@ const detailsIn = (row: SqlRow | undefined): { readonly due_date?: string } => J
  * know can stand here: at a financial one that they don't, they stop.
  */
 const KINDS = {
+  // First: a new device of a large shop reads a hundred changes before it sells.
+  warehouse: plain('warehouses', 'code name is_default active'),
   account: {
     table: 'accounts',
     payload: ({ one }, id) => {
@@ -60,7 +62,6 @@ const KINDS = {
       );
     },
   },
-  warehouse: plain('warehouses', 'code name is_default active'),
   fiscal_period: plain('fiscal_periods', 'name start_date end_date status'),
   category: plain('categories', 'name parent_id active'),
 
