@@ -1,9 +1,9 @@
 import { reasonOf } from '../../shared/reason-of.ts';
-import { printedCode } from '../../shared/scanned-code.ts';
+import { looksScanned, printedCode } from '../../shared/scanned-code.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
 import { field, type TillPage } from './page.ts';
-import { productLine, productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
+import { goodsWithCode, productLine, productNamed, readProducts, type TillProduct } from './products.ts';
 import { createTiles, MOST_TILES } from './tiles.ts';
 
 /** The catalogue, and the ways from it to the bill. */
@@ -48,6 +48,9 @@ export interface Category {
   readonly name: string;
 }
 
+const SEVERAL = 'More than one item has this code. Search by SKU instead.';
+const MISSED = 'Not on the bill: {code}. Enter it again.';
+
 export function createGoods(
   page: TillPage,
   bill: Bill,
@@ -88,7 +91,7 @@ export function createGoods(
 
   /** Names what a bad line has kept from the bill: the next code may stand in the field by then. */
   const missed = (code: string) => (failure: unknown) => {
-    toast(['Not on the bill: {code}. Enter it again.', { code }], 'warn');
+    toast([MISSED, { code }], 'warn');
     throw failure;
   };
 
@@ -115,9 +118,12 @@ export function createGoods(
 
   const addScanned = (code: string, unknown?: string) =>
     look(code, (products) => {
-      const product = productWithCode(code, products);
-      if (!product) notFound(code, unknown);
-      if (!product || !addFound(product)) return false;
+      const [product, another] = goodsWithCode(code, products);
+      if (!product || another) {
+        notFound(code, another ? SEVERAL : unknown);
+        return false;
+      }
+      if (!addFound(product)) return false;
       toast(['Added 1x "{name}"', { name: product.name }]);
       return true;
     });
@@ -140,12 +146,14 @@ export function createGoods(
         tiles.showAll();
         return true;
       }
+      const areSeveral = goodsWithCode(text, products).length > 1;
       if (products.length > 0 && isOwnText) {
         tiles.offer(text, products);
         tiles.focusFirst();
-      } else {
-        notFound(text);
+        // Whoever scans doesn't look at the goods.
+        if (!areSeveral && !looksScanned(text)) return false;
       }
+      notFound(text, areSeveral ? (isOwnText ? SEVERAL : MISSED) : undefined);
       return false;
     });
   };

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { validators } from '../../services/response-validators.ts';
 import { printedCode } from '../../shared/scanned-code.ts';
+import { textFinder } from '../../shared/search-text.ts';
 import type { PosCartLine } from './ticket.ts';
 
 /** A product as it is sold at the till. Amounts and quantities are the server's exact texts. */
@@ -48,16 +49,19 @@ export function readProducts(answer: unknown): TillProduct[] {
     });
 }
 
-export const productWithCode = (code: string, found: readonly TillProduct[]): TillProduct | undefined =>
-  found.find(({ barcode, sku }) => printedCode(barcode) === printedCode(code) || sku === code);
+/** The goods with this code, whose capitals nobody types. A code that several have means none of them. */
+export function goodsWithCode(code: string, found: readonly TillProduct[]): readonly TillProduct[] {
+  const exact = found.filter(({ barcode, sku }) => barcode === code || sku === code);
+  if (exact.length > 0) return exact;
+  const [printed, letters] = [printedCode(code), code.toLowerCase()];
+  return found.filter(({ barcode, sku }) => printedCode(barcode) === printed || sku.toLowerCase() === letters);
+}
 
-/** What a typed text means: a code, whose capitals nobody types, or a name that only one product has. */
+/** What a typed text means: a code, or a name that only one product has. A part of a code is none: it may be that of other goods. */
 export function productNamed(text: string, found: readonly TillProduct[]): TillProduct | undefined {
-  const code = text.toLowerCase();
-  const [only, another] = found;
-  return (
-    productWithCode(text, found) ?? found.find(({ sku }) => sku.toLowerCase() === code) ?? (another ? undefined : only)
-  );
+  const coded = goodsWithCode(text, found);
+  const [only, another] = coded.length > 0 ? coded : found;
+  return only && !another && (coded.length > 0 || textFinder(text)(only.name)) ? only : undefined;
 }
 
 /** A line with one unit of the product. */
