@@ -73,16 +73,15 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
     globalThis.print = () => document.body.setAttribute('data-printed', '');
   });
 
+  // The list of keys is in nobody's way.
+  await till.keyboard.press('F1');
+  await till.getByRole('dialog', { name: 'Keyboard shortcuts' }).getByText('complete the sale').first().waitFor();
   await type(till, BARCODE, 'Enter');
   await expect.poll(() => lines.count()).toBe(1);
   await type(till, 'soap', 'Enter');
   await expect.poll(() => lines.count()).toBe(2);
   await type(till, '', 'ArrowUp');
   await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('291.00');
-
-  await till.keyboard.press('F1');
-  await till.getByRole('dialog', { name: 'Keyboard shortcuts' }).getByText('complete the sale').first().waitFor();
-  await till.keyboard.press('Escape');
 
   // A look at another screen, in the middle of a number: the bill is still there.
   const go = (hash: string) => till.evaluate((to) => location.assign(to), hash);

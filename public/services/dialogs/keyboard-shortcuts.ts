@@ -153,7 +153,7 @@ export function showShortcutsModal(shortcuts = SHORTCUTS): void {
       <dd data-i18n="${description}">${description}</dd>
     </div>`,
   );
-  const { el } = createModal(html`<div class="dialog">
+  const { el, close } = createModal(html`<div class="dialog">
     <header class="dialog__head">
       <h2>${safeHtml(icons.key)} <span data-i18n="Keyboard shortcuts">Keyboard shortcuts</span></h2>
       <button type="button" class="icon-btn" data-close aria-label="Close">${safeHtml(icons.x)}</button>
@@ -163,6 +163,10 @@ export function showShortcutsModal(shortcuts = SHORTCUTS): void {
       <button type="button" class="btn btn--primary" data-close data-i18n="Got it">Got it</button>
     </div>
   </div>`);
+  // Somebody works on, or scans the next item: the till hears it from its first letter.
+  el.addEventListener('keydown', ({ key, ctrlKey, metaKey, altKey }) => {
+    if (key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey) close();
+  });
   globalThis.ZarlenI18n?.applyTo(el);
   el.querySelector<HTMLElement>('.btn--primary')?.focus();
 }
