@@ -17,7 +17,7 @@ const MARK = '[\u0300-\u036f\u0640\u064b-\u065f\u0670\u200b-\u200f]';
 const MARKS = new RegExp(MARK, 'g');
 
 /** Among these are all signs that stand for a letter with its marks, or for several letters. Most texts have none. */
-const IN_ONE = /[\u00a0-\u024f\u0622-\u0626\u06c0\u06c2\u06d3\u0900-\ud7ff\uf900-\uffff]/;
+const IN_ONE = /[\u00a0-\u05ff\u0622-\u0626\u06c0\u06c2\u06d3\u0900-\ud835\uf900-\uffff]/;
 
 /** What several keyboards write for one letter, sign or digit. The first of each is what it is folded to. */
 const ALIKE = [

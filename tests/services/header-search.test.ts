@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { cachedSearchResults, readSearchResults } from '../../public/services/search/header-search-records.ts';
-import { normalizeSearch, searchedText, textFinder } from '../../public/shared/search-text.ts';
+import { knownName, normalizeSearch, searchedText, textFinder } from '../../public/shared/search-text.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -26,11 +26,22 @@ test.for([
   ['طاهر بهائي', 'طاہر بھائی'],
   ['میٹھا', 'م\u200cیـٹھا'],
   ['johnson’s ½', "Johnson's ½\u00a0l"],
+  ['зелёный', 'Зелёный чай'],
   ['[5-1]', 'Pack [5-1]'],
 ] as const)('"%s" finds %s', ([typed, name]) => {
   expect(textFinder(typed)(name)).toBe(true);
   expect(textFinder(`${typed} x`)(name)).toBe(false);
   expect(searchedText(name)).toContain(searchedText(typed));
+});
+
+test.for([
+  ['½ kg', '12 kg'],
+  ['A-1', 'A1'],
+  ['5%', '5'],
+  ['دال', 'ڈال'],
+  ['\u0651', '\u064e'],
+] as const)('"%s" and "%s" are two things', ([one, other]) => {
+  expect(knownName(one)).not.toBe(knownName(other));
 });
 
 test('a mark without a letter is no name: the only item of a shop would be sold by it', () => {

@@ -41,8 +41,9 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     try {
       const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
-      const alike = readProducts(await get(`/products?q=${encodeURIComponent(called)}`));
-      const known = alike.find((product) => knownName(product.name) === knownName(called));
+      const wanted = knownName(called);
+      const alike = readProducts(await get(`/products?q=${encodeURIComponent(wanted)}`));
+      const known = alike.find((product) => knownName(product.name) === wanted);
       if (known) toast(['{item} is on the list already, at its own price.', { item: known.name }], 'info');
       const [product] = known ? [] : readProducts([await post('/products', terms)]);
       if (!active()) return false;
