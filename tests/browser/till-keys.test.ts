@@ -11,7 +11,9 @@ async function openTill({ owner, open }: Shop): Promise<Page> {
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01' });
   for (const [at, name] of NAMES.entries()) {
     const stock = { opening_qty: '20', purchase_price: '50' };
-    await owner.post('/products', { name, sku: `SKU${at}`, barcode: barcodeOf(at), selling_price: '100', ...stock });
+    // One label of the shop's own is on two things.
+    const barcode = name === 'Flour' ? 'SKU0' : barcodeOf(at);
+    await owner.post('/products', { name, sku: `SKU${at}`, barcode, selling_price: '100', ...stock });
   }
   return comeBack(await open());
 }
@@ -69,6 +71,8 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   for (const at of [4, 5, 6, 7, 8]) await scan(barcodeOf(at));
   await scan('0000');
   await till.getByText('No item has this code on this device').waitFor();
+  await scan('SKU0');
+  await till.getByText('More than one item has this code').waitFor();
   await scan(barcodeOf(8));
   expect(await lines.count()).toBe(10);
   expect(await complete.textContent()).toBe('Complete Sale · 1,320.00');

@@ -5,6 +5,7 @@ import { textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { enter } from '../forms/typed-fields.ts';
+import { isCodeOf } from './counter-scanner.ts';
 
 /** The counter without a mouse. */
 export interface CounterKeyFunctions {
@@ -87,11 +88,11 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
     });
   }
 
-  /** People don't type capitals, and know the name better than the code. */
+  /** People know the name better than the code. A code that several items have means none of them, whatever they are called. */
   function onlyItemLike(text: string, isWhole: boolean): StockItem | undefined {
-    const [wanted, holds] = [text.toLowerCase(), textFinder(text)];
+    const holds = textFinder(text);
     const items = shell.liveItems();
-    const byCode = items.filter(({ c }) => c.toLowerCase() === wanted);
+    const byCode = items.filter((one) => isCodeOf(one, text));
     const [item, another] = isWhole || byCode.length > 0 ? byCode : items.filter(({ n }) => holds(n));
     return another ? undefined : item;
   }

@@ -153,5 +153,5 @@ export function installScanner(shell: Shell): ScannerFunctions {
 }
 
 /** People type codes without capitals. */
-const isCodeOf = ({ c, bc }: StockItem, text: string) =>
+export const isCodeOf = ({ c, bc }: StockItem, text: string) =>
   (c.length === text.length && c.toLowerCase() === text.toLowerCase()) || (bc && printedCode(bc) === printedCode(text));
