@@ -37,29 +37,37 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // A bill that was refused for lack of stock was kept as a draft. Its sale has the draft's id, even if the missing goods were
   // taken off the bill since: with another id, the draft could be sold once more.
   const uid = bill.draft?.id ?? shell.takeSaleId();
-  const sale = { ...saleOfBill(shell, no, quote, customer), uid };
+  // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
+  const begun = { no, id: uid };
+  const { holds: owns } = sellerSnapshot(shell);
+  bill.saleReview = begun;
+  await shell.keepBillOfSale(begun.id);
+  if (bill.saleReview !== begun) return;
+  bill.saleReview = null;
+  if (!owns() || shell.bookLocked()) return;
+
+  // Not before the wait, in which another tax rate or price may have come, and an earlier sale from the device book with its goods.
+  const papers = shell.withReadCache(() => papersOfBill(shell, no, customer));
+  if (papers?.receipt.totalMinor !== quote.totalMinor) {
+    shell.forgetBillOfSale();
+    // Draws the new total, and tells the person that it has changed.
+    shell.posAll();
+    return;
+  }
+  const sale = { ...papers.sale, uid };
+  const stock = shell.counterStockSnapshot(bill.cart);
   const prepared = {
     no,
     cart: bill.cart,
-    receipt: receiptOfBill(shell, no, quote, customer),
+    receipt: papers.receipt,
     sale,
     lowerStock() {
       shell.applyCounterStockSnapshot(stock);
       return stock.flatMap(({ product }) => product ?? []);
     },
-    owns: sellerSnapshot(shell).holds,
+    owns,
     busy: false,
   };
-  // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
-  const begun = { no, id: uid };
-  bill.saleReview = begun;
-  await shell.keepBillOfSale(begun.id);
-  if (bill.saleReview !== begun) return;
-  bill.saleReview = null;
-  if (!prepared.owns() || shell.bookLocked()) return;
-
-  // Not before the wait, in which an earlier sale may come from the device book with its goods.
-  const stock = shell.counterStockSnapshot(bill.cart);
   const answer = handOver(shell, sale, customer);
   if (!answer.ok || !answer.id) {
     shell.forgetBillOfSale();
@@ -81,6 +89,12 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // A phone may drop the page as soon as the customer has gone.
   await shell.callIfThere('keepUnsent');
   await shell.confirmCounterSaleStorage(review);
+}
+
+/** What is posted of the open bill and what the customer gets: both by the same prices and taxes. Undefined if it has none now. */
+function papersOfBill(shell: Shell, no: string, customer: Party | null) {
+  const quote = attempt(() => shell.calc());
+  return quote && { sale: saleOfBill(shell, no, quote, customer), receipt: receiptOfBill(shell, no, quote, customer) };
 }
 
 /** The server wants a tax code of its own for what isn't taxed. */

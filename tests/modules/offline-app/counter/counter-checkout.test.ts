@@ -370,6 +370,18 @@ test('a total that a new tax rate has changed since it was shown is told before 
   expect(text('#posSaleDone')).toContain('120.00');
 });
 
+test('a tax rate that comes between the press and the posting sells nothing at another tax than the customer was told', async () => {
+  const { till, press, writeThroughSale } = openTill({ goods: [{}, { t: 0 }] });
+  till.tap('#posComplete');
+  till.S.taxReviewedRates = [rule('STD', 200_000), rule('ZERO', 0)];
+  await till.platform.settle();
+  expect(writeThroughSale).not.toHaveBeenCalled();
+  expect(till.bill()).toEqual(['I0 1', 'I1 1']);
+  expect(till.said()).toBe('The total is 220.00 now. Tell the customer, then complete the sale.');
+  await press();
+  expect(writeThroughSale).toHaveBeenCalledOnce();
+});
+
 test('the next customer begins as nobody, under a receipt number that no other till has given', async () => {
   const { till, press } = openTill();
   till.D.customers.push({ c: 'C1', n: 'Ahmed' });
