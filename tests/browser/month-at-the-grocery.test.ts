@@ -290,13 +290,17 @@ async function openOffice(owner: Client) {
 
 const SELDOM = { interval: 500, timeout: 60_000 };
 
-/** Who looks at a device again has the rates of the server. */
-async function learnRate(page: Page, percent: number): Promise<void> {
+/** Cuts the line of a device that sells at this rate. */
+async function cutLine(page: Page, percent: number): Promise<void> {
+  // Who looks at a device again has the rates of the server.
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await page.waitForFunction((ppm) => {
     const { rates = [] } = (globalThis.__ZarlenOfflineSales?.context() ?? {}) as { rates?: { rate_ppm: unknown }[] };
     return rates.some(({ rate_ppm }) => Number(rate_ppm) === ppm);
   }, percent * 10_000);
+  await page.context().setOffline(true);
+  // What was asked before is still answered, and would tell of what changes now.
+  for (const request of await page.requests()) await request.response();
 }
 
 test('a month at the grocery', { timeout: 300_000 }, async () => {
@@ -328,15 +332,13 @@ test('a month at the grocery', { timeout: 300_000 }, async () => {
 
   // Friday
 
-  await learnRate(till, 17);
-  await till.context().setOffline(true);
+  await cutLine(till, 17);
   for (const tax_code of ['STD', 'STDP']) {
     await owner.post('/tax/rates', { tax_code, rate_percent: '18', valid_from: '2026-03-20' });
   }
   await reviewAll(owner, '2026-03-20');
   await office.write(THE_TAX_RISES);
-  await learnRate(phone, 18);
-  await phone.context().setOffline(true);
+  await cutLine(phone, 18);
   for (const event of AT_THE_PHONE) await live(phone, event);
   await live(till, BY_THE_OLD_RATE);
   await phone.context().setOffline(false);
@@ -357,8 +359,7 @@ test('a month at the grocery', { timeout: 300_000 }, async () => {
   month.push(...LAST_WEEK);
   await agree();
 
-  await learnRate(till, 18);
-  await till.context().setOffline(true);
+  await cutLine(till, 18);
   await live(till, TOO_LATE);
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
