@@ -3,3 +3,18 @@ export const printedCode = (code: string): string => code.replace(/^0(?=\d{12}$)
 
 /** Whether a text looks like a scanned code, rather than a name. */
 export const looksScanned = (text: string): boolean => /^\S*\d{4,}\S*$/.test(text);
+
+/** The goods with this code, whose capitals nobody types. A code that several have means none of them: the person has to choose. */
+export function goodsWithCode<Item extends { readonly id: string; readonly barcode?: unknown; readonly sku?: unknown }>(
+  code: string,
+  goods: readonly Item[],
+): readonly Item[] {
+  const exact = goods.filter(({ barcode, sku }) => barcode === code || sku === code);
+  if (exact.length > 0) return exact;
+  const [printed, letters] = [printedCode(code), code.toLowerCase()];
+  return goods.filter(
+    ({ barcode, sku }) => printedCode(String(barcode ?? '')) === printed || String(sku ?? '').toLowerCase() === letters,
+  );
+}
+
+export const SEVERAL_WITH_CODE = 'More than one item has this code. Search by SKU instead.';

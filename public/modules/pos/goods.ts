@@ -1,9 +1,9 @@
 import { reasonOf } from '../../shared/reason-of.ts';
-import { looksScanned, printedCode } from '../../shared/scanned-code.ts';
+import { goodsWithCode, looksScanned, printedCode, SEVERAL_WITH_CODE } from '../../shared/scanned-code.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
 import { field, type TillPage } from './page.ts';
-import { goodsWithCode, productLine, productNamed, readProducts, type TillProduct } from './products.ts';
+import { productLine, productNamed, readProducts, type TillProduct } from './products.ts';
 import { createTiles, MOST_TILES } from './tiles.ts';
 
 /** The catalogue, and the ways from it to the bill. */
@@ -48,7 +48,6 @@ export interface Category {
   readonly name: string;
 }
 
-const SEVERAL = 'More than one item has this code. Search by SKU instead.';
 const MISSED = 'Not on the bill: {code}. Enter it again.';
 
 export function createGoods(
@@ -120,7 +119,7 @@ export function createGoods(
     look(code, (products) => {
       const [product, another] = goodsWithCode(code, products);
       if (!product || another) {
-        notFound(code, another ? SEVERAL : unknown);
+        notFound(code, another ? SEVERAL_WITH_CODE : unknown);
         return false;
       }
       if (!addFound(product)) return false;
@@ -153,7 +152,7 @@ export function createGoods(
         // Whoever scans doesn't look at the goods.
         if (!areSeveral && !looksScanned(text)) return false;
       }
-      notFound(text, areSeveral ? (isOwnText ? SEVERAL : MISSED) : undefined);
+      notFound(text, areSeveral ? (isOwnText ? SEVERAL_WITH_CODE : MISSED) : undefined);
       return false;
     });
   };

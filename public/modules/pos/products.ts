@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { validators } from '../../services/response-validators.ts';
-import { printedCode } from '../../shared/scanned-code.ts';
+import { goodsWithCode } from '../../shared/scanned-code.ts';
 import { textFinder } from '../../shared/search-text.ts';
 import type { PosCartLine } from './ticket.ts';
 
@@ -47,14 +47,6 @@ export function readProducts(answer: unknown): TillProduct[] {
         isZeroRated: row.tax_class === 'zero',
       };
     });
-}
-
-/** The goods with this code, whose capitals nobody types. A code that several have means none of them. */
-export function goodsWithCode(code: string, found: readonly TillProduct[]): readonly TillProduct[] {
-  const exact = found.filter(({ barcode, sku }) => barcode === code || sku === code);
-  if (exact.length > 0) return exact;
-  const [printed, letters] = [printedCode(code), code.toLowerCase()];
-  return found.filter(({ barcode, sku }) => printedCode(barcode) === printed || sku.toLowerCase() === letters);
 }
 
 /** What a typed text means: a code, or a name that only one product has. A part of a code is none: it may be that of other goods. */

@@ -12,7 +12,7 @@ import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { printedCode } from '../../shared/scanned-code.ts';
+import { goodsWithCode, printedCode, SEVERAL_WITH_CODE } from '../../shared/scanned-code.ts';
 import { type AdjustedLine, adjustedColumns, adjustedLine, followStock, nameOf } from './adjusted-line.ts';
 
 /** The lines of a stock change in its open form, and the goods of the location for which they are entered. */
@@ -95,9 +95,10 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
 
   async function addScanned(code: string): Promise<void> {
     try {
-      if (!withCode(code, goods)) await find()(printedCode(code));
-      const product = withCode(code, goods);
+      if (goodsWithCode(code, goods).length === 0) await find()(printedCode(code));
+      const [product, another] = goodsWithCode(code, goods);
       if (!isOpen()) return;
+      if (another) return dialog.toast(SEVERAL_WITH_CODE, 'warn');
       if (!product) return dialog.toast(['No active product matching "{code}"', { code }], 'warn');
       const known = lines.all().find(({ product_id }) => product_id === product.id);
       if (!isCount) return add(product, { keepsFocus: true });
@@ -192,9 +193,6 @@ export async function goodsAt(dialog: Dialog, location: string): Promise<Choice[
   const goods = await choicesOf(dialog, 'products', location);
   return goods.filter(isCounted);
 }
-
-const withCode = (code: string, goods: readonly Choice[]) =>
-  goods.find(({ barcode, sku }) => printedCode(String(barcode ?? '')) === printedCode(code) || sku === code);
 
 /** How much of each product can be sold there now. */
 async function stockAt(dialog: Dialog, location: string): Promise<ReadonlyMap<unknown, unknown>> {

@@ -1,7 +1,7 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { answers, button, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { barcodeReader, stopTracks } from '../../../services/till/shell-pos-scanner.ts';
-import { printedCode } from '../../../shared/scanned-code.ts';
+import { printedCode, SEVERAL_WITH_CODE } from '../../../shared/scanned-code.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -108,7 +108,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
     const { items } = shell.D;
     const found = items.filter(({ c, bc, arch }) => (c === text || bc === text) && !arch);
     const [item, another] = found.length > 0 ? found : items.filter((one) => !one.arch && isCodeOf(one, text));
-    if (another) return 'More than one item has this code. Search by SKU instead.';
+    if (another) return SEVERAL_WITH_CODE;
     return item ?? 'No item has this code on this device. If it is new, sync and try again.';
   }
 
