@@ -31,6 +31,9 @@ export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'ti
   async function lock(name: string): Promise<() => void> {
     // Browsers without locks are those without a secure page: they can't seal a book, so they store none.
     if (!locks) return () => {};
+    // A busy device may take longer to answer than another tab has for closing. No answer doesn't mean that there is one.
+    const free = await locks.take(name);
+    if (free) return free;
     const limit = new AbortController();
     const stopTimer = timers.after(CLOSING_MS, () => limit.abort(openElsewhere()));
     try {
