@@ -1,6 +1,7 @@
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { bindTillKeys, NO_PRICE } from '../../../services/till/till-keys.ts';
+import { SEVERAL_WITH_CODE } from '../../../shared/scanned-code.ts';
 import { textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -41,7 +42,7 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
       focusFirstTile: () => $('#posGrid [data-add]:not([aria-disabled])')?.focus(),
       addBeside(code) {
         const item = shell.itemByBarcode(code);
-        if (typeof item === 'string') shell.toast([NO_PRICE, { code }]);
+        if (typeof item === 'string') shell.toast(item === SEVERAL_WITH_CODE ? item : [NO_PRICE, { code }]);
         else if (!addItem(item)) tellNoStock(item);
       },
       goOn: () => shell.withReadCache(goOn),
