@@ -4,6 +4,7 @@ import { focusAgain } from '../core/keep-focus.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { useOf } from '../platform/page-use.ts';
 import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { type Actions, actionButton, serveActions } from './actions.ts';
@@ -93,6 +94,7 @@ export function openRegister<List extends Listed<Identified>>(
   { read, draw, empty, failure, about, actions = {} }: RegisterParts<List>,
 ): Register {
   host.classList.add('is-paged');
+  const { untilTapped } = useOf(browserPlatform());
   let shown: List | undefined;
   let number = 1;
   let newest = 0;
@@ -123,7 +125,7 @@ export function openRegister<List extends Listed<Identified>>(
       isCopy = true;
     });
     try {
-      const list = await read(asked);
+      const list = await read(asked).finally(untilTapped);
       if (!isWanted()) return;
       awaits = isCopy ? 'newer' : undefined;
       shown = list;

@@ -12,6 +12,8 @@ export interface PageUse {
    * no longer than `mayNotWait` allows.
    */
   behindKeys(most?: number, mayNotWait?: () => boolean): () => Promise<void>;
+  /** Ends once no finger is on its way up. A button that is drawn anew between touch and click never hears of the tap. */
+  untilTapped(): Promise<void>;
 }
 
 type Parts = Pick<Platform, 'clock' | 'page' | 'timers'>;
@@ -28,6 +30,10 @@ const LOOK_EVERY_MS = 250;
 const ANSWERED_MS = 400;
 const LONGEST_BEHIND_MS = 15_000;
 
+/** Whoever holds on longer doesn't tap. */
+const LONGEST_TAP_MS = 1_000;
+const TAP_STEP_MS = 20;
+
 const watched = new WeakMap<object, PageUse>();
 
 /** All who ask about a page share one. */
@@ -43,6 +49,11 @@ function watchUse({ clock, page, timers }: Parts): PageUse {
   // A screen reader only clicks, and who scrolls on may not touch the page again.
   for (const input of ['pointerdown', 'keydown', 'click', 'scroll']) {
     page.window.addEventListener(input, () => (usedAt = clock.elapsed()), { capture: true, passive: true });
+  }
+  let touchedAt = Number.NEGATIVE_INFINITY;
+  page.window.addEventListener('pointerdown', () => (touchedAt = clock.elapsed()), { capture: true, passive: true });
+  for (const end of ['click', 'pointercancel']) {
+    page.window.addEventListener(end, () => (touchedAt = Number.NEGATIVE_INFINITY), { capture: true, passive: true });
   }
 
   const isAtWork = () => clock.elapsed() - usedAt < AT_WORK_MS;
@@ -65,5 +76,9 @@ function watchUse({ clock, page, timers }: Parts): PageUse {
     };
   }
 
-  return { isAtWork, untilPause, behindKeys };
+  async function untilTapped(): Promise<void> {
+    while (clock.elapsed() - touchedAt < LONGEST_TAP_MS) await timers.wait(TAP_STEP_MS);
+  }
+
+  return { isAtWork, untilPause, behindKeys, untilTapped };
 }

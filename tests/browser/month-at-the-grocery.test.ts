@@ -370,11 +370,10 @@ test('a month at the grocery', { timeout: 300_000 }, async () => {
   // A closed month stays as it is, and the till keeps what it sold until somebody decides.
   await till.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
   await till.getByRole('button', { name: 'Sync Conflicts' }).filter({ visible: true }).click();
-  const refused = till.getByRole('button', { name: 'Server message:' });
-  await refused.waitFor();
+  await till.getByRole('button', { name: 'Server message:' }).click();
   expect(await statements(owner, office.bilal)).toEqual(statementsOf(keepBooks(month)));
   await owner.post(`/fiscal-periods/${march.id}/reopen`, { reason: 'A sale of the last evening' });
-  await refused.click();
+  // The till may send it once more by itself. Whoever has it before them can settle it all the same.
   await press(till, 'Retry');
   await till.getByText('All Conflicts Resolved').waitFor();
   month.push(TOO_LATE);

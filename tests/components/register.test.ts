@@ -83,6 +83,18 @@ test('a button of a record does what its list says, and not what the page does u
   expect(opened).toEqual(['job-1']);
 });
 
+test('a tap on a record reaches it, though the list is read again between touch and click', async () => {
+  await open(async () => ({ rows: jobsFrom(0, 3) }));
+  const touched = button('Open job-1');
+  touched.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  const reading = jobs.reload();
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  touched.click();
+  expect(opened).toEqual(['job-1']);
+  await reading;
+  expect(touched.isConnected).toBe(false);
+});
+
 test('a list that came from an offline copy, or not at all, is read again once the server answers', async () => {
   const answers = [
     () => {
