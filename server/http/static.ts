@@ -26,6 +26,12 @@ const TYPES: Readonly<Record<string, string>> = {
   '.apk': 'application/vnd.android.package-archive',
 };
 
+/**
+ * Pages that open books. Safari keeps a page that somebody leaves, for the Back button, unless it may not be stored. What it was
+ * reading or saving would stay locked for the next page, and once back it would write its old book over what was sold since.
+ */
+const WITH_BOOKS = new Set(['/app.html', '/index.html']);
+
 interface Release {
   readonly name: string;
   /** Changes when a build has ended. */
@@ -75,7 +81,7 @@ export function registerStatic(app: FastifyInstance, webRoot: string): (path: st
       answer.headers({
         etag: tag,
         // A stamped address means one content for ever; a page has the same address in every release.
-        'cache-control': fixed ? 'public, max-age=31536000, immutable' : 'no-cache',
+        'cache-control': fixed ? 'public, max-age=31536000, immutable' : WITH_BOOKS.has(path) ? 'no-store' : 'no-cache',
         ...(shrinks(file.type) && { vary: 'Accept-Encoding' }),
         // The rest of the policy stands in the pages; the first of these rules works in a header only.
         ...(isPage(file) && {

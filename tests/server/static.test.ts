@@ -44,7 +44,7 @@ afterEach(async () => {
 
 test.each([
   ['/', 'text/html; charset=utf-8', 'no-cache'],
-  ['/app.html?v=r1', 'text/html; charset=utf-8', 'no-cache'],
+  ['/app.html?v=r1', 'text/html; charset=utf-8', 'no-store'],
   ['/start.js', 'text/javascript; charset=utf-8', 'no-cache'],
   ['/start.js?v=r0', 'text/javascript; charset=utf-8', 'no-cache'],
   ['/start.js?v=r1', 'text/javascript; charset=utf-8', 'public, max-age=31536000, immutable'],
