@@ -7,6 +7,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { monthText } from '../day-text.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { wake } from '../sync/listeners.ts';
 
 /** Refuses a document date that lies in a closed period. */
 export function checkPeriod(call: Pick<LedgerCall, 'book' | 'tenant' | 'isPushed'>, date: string): void {
@@ -164,6 +165,8 @@ export function monthsOf(call: LedgerCall, yearId: string): Period[] {
 export function setStatus(call: LedgerCall, id: string, status: Period['status']): void {
   call.book.run('UPDATE fiscal_periods SET status = ? WHERE id = ?', [status, id]);
   publishChange(call, 'fiscal_period', 'UPDATE', id);
+  // Devices read the open days together with the taxes.
+  wake(call.tenant.id, 'tax');
 }
 
 const SELECT = `SELECT p.id, p.name, p.start_date, p.end_date, p.status, s.kind, s.parent_id

@@ -1,4 +1,7 @@
-/** What is told: the business's feed has grown, or sales have other taxes, services or another main bank, which stand in no feed. */
+/**
+ * What is told: the business's feed has grown, or sales have other taxes, services, open days or another main bank. Devices ask for
+ * these.
+ */
 export type News = 'change' | 'tax';
 
 /** Who waits for news of a business: the open event streams. */

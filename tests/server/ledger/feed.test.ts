@@ -142,6 +142,11 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   // Nor does it tell what a service costs now.
   await owner.post('/services', { name: 'Home delivery', price: '50' });
   expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');
+  // Nor is a till to sell on a day that was closed.
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/close`, {});
+  let heard = '';
+  while (!heard.includes('event: tax')) heard += (await reader?.read())?.value;
 
   // Whoever is signed out hears nothing more.
   const other = server.visitor();
