@@ -29,3 +29,9 @@ export function toast(phrase: Phrase, kind: ToastKind = 'success'): void {
     timeToRead(message, SHOWN_MS),
   );
 }
+
+/** Takes away a message that doesn't hold any more. */
+export function withdrawToast(phrase: Phrase): void {
+  const message = say(phrase);
+  for (const shown of document.querySelectorAll('#toasts > .toast')) if (shown.textContent === message) shown.remove();
+}

@@ -230,6 +230,7 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
   await till.unroute('**/api/sales');
   await retry.click();
   await till.locator('#till-problem').getByText('You may give a discount of up to 10 per cent.').waitFor();
+  expect(await till.locator('#toasts').innerText()).not.toContain('doesn’t answer');
   await till.fill('.till [name="discount"]', '0');
   await till.locator('[data-tender]').first().click();
   await till.getByRole('button', { name: 'Complete Sale' }).click();

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { secondPress } from '../../core/second-press.ts';
+import { withdrawToast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
@@ -50,6 +51,9 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     for (const code of later.splice(0)) void goods.addScanned(code);
   });
 
+  /** Why the last try failed. Beside "Sale complete" it would say that the sale isn't saved. */
+  let failure = '';
+
   function build(): PosSale {
     const ticket = bill.ticket();
     const preview = bill.preview();
@@ -79,6 +83,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
 
   async function checkout(closed: AbortController): Promise<void> {
     if (!told.answers()) return;
+    withdrawToast(failure);
     const early: string[] = [];
     hearScans(document, (code) => early.push(code), closed);
     const addEarly = () => {
@@ -155,6 +160,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     // Somebody else may have sold them, or changed them.
     if (result.end === 'refused') void goods.refresh();
     const reason = (result.end === 'refused' && (refusal ?? (before && say(before.told)))) || result.message;
+    failure = reason;
     page.toast(reason, 'error');
     bill.fail(reason);
     if (result.end === 'invalid') addEarly();
