@@ -22,7 +22,7 @@ import {
 } from './migrations/exact-quantities.ts';
 import { goodsSoldByIndex } from './migrations/goods-sold.ts';
 import { journalByDay } from './migrations/journal-by-day.ts';
-import { indexesWithoutTenant, layTablesAnew, stockOnHand, supersededEntries } from './migrations/lean-tables.ts';
+import { indexesWithoutTenant, layTablesAnew, supersededEntries } from './migrations/lean-tables.ts';
 import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
 import { dropRepeatedGuards } from './migrations/one-guard.ts';
@@ -33,6 +33,7 @@ import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.t
 import { settledByDocument } from './migrations/settled-documents.ts';
 import { countSold, goodsBought, goodsWithoutCost, sold } from './migrations/sold.ts';
 import { dropSpareIndexes } from './migrations/spare-indexes.ts';
+import { countStock, stockSums } from './migrations/stock-sums.ts';
 import { completeTenantGuards, tenantRelationships } from './migrations/tenant-guards.ts';
 import newBook from './new-book.json';
 import type { MigrationReport } from './open-book.ts';
@@ -100,7 +101,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 39, name: 'goods_without_cost_from_their_index', sql: goodsWithoutCost },
   { version: 40, name: 'what_was_paid_for_goods_from_its_index', sql: goodsBought },
   { version: 41, name: 'sums_by_party', sql: partySums, fill: countPartySums },
-  { version: 42, name: 'stock_on_hand_from_its_index', sql: stockOnHand },
+  { version: 42, name: 'stock_on_hand', sql: stockSums, fill: countStock },
 ];
 
 const VERSION_TABLE = `

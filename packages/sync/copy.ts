@@ -30,6 +30,7 @@ export const COPY_TABLES = [
   'journal_lines',
   'account_days',
   'party_sums',
+  'stock_sums',
   'goods_sold',
   'sales_days',
   'journal_aging_context',

@@ -44,6 +44,6 @@ export function withGoodsAhead<Result>(
   if (warehouse) bring('warehouse', { id: warehouse, code: warehouse, name: warehouse });
   if (ahead.length === 0 || !warehouseId) return post();
   for (const { product } of ahead) bring('product', product);
-  const known = ahead.map(({ product, onHand }) => ({ productId: product.id, tenantId, warehouseId, onHand }));
+  const known = ahead.map(({ product, onHand }) => ({ productId: product.id, warehouseId, onHand }));
   return withKnownStock(db, known, post);
 }

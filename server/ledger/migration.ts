@@ -18,7 +18,7 @@ export const ledgerMigration: Migration = {
     CREATE INDEX feed_of_record ON server_feed (kind, entity_id, seq);
 
     -- What is on hand, and what it had cost, are sums over all movements; with this they are read from the index alone.
-    CREATE INDEX IF NOT EXISTS server_stock_on_hand
+    CREATE INDEX server_stock_on_hand
       ON stock_movements (product_id, tenant_id, warehouse_id, sync_state, qty_delta_scaled, total_cost_minor);
 
     CREATE TABLE server_ledger (

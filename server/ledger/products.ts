@@ -90,7 +90,7 @@ const stockAt = (placeId?: string | number): Condition => {
 
 function onHandOf(call: LedgerCall, productId: unknown, placeId: string): OnHand {
   const id = String(productId);
-  const onHand = (place?: string) => localStockOnHandScaled(call.book, id, call.tenant.id, place);
+  const onHand = (place?: string) => localStockOnHandScaled(call.book, id, place);
   return { everywhere: onHand(), here: onHand(placeId) - deliveredGoods(call, id, placeId) };
 }
 

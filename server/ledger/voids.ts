@@ -106,11 +106,11 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   postLateCosts(call);
 }
 
-function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty: number): void {
+function refuseMissingStock({ book }: LedgerCall, movement: SqlRow, qty: number): void {
   const { product_id, warehouse_id } = movement;
   const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [product_id ?? null]);
   if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
-  const onHand = localStockOnHandScaled(book, String(product_id), tenant.id, String(warehouse_id));
+  const onHand = localStockOnHandScaled(book, String(product_id), String(warehouse_id));
   if (onHand + BigInt(qty) >= 0n) return;
   refuse(409, 'INSUFFICIENT_STOCK', [
     'Some of the {name} of this document is gone already. Enter what really came first, then take this back.',

@@ -4,7 +4,6 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
-import { forgetStock } from '../../packages/database/offline/stock-on-hand.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { openLines } from '../http/apart.ts';
@@ -122,8 +121,7 @@ export function createBusinesses(
     const book = books.get(tenantId)?.book;
     if (!book) return;
     book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
-    // This connection remembers the stock and the feed as they were before the other thread wrote.
-    forgetStock(book);
+    // This connection remembers the feed as it was before the other thread wrote.
     resumeFeed(book, tenantId);
   };
 

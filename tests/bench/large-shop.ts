@@ -39,7 +39,7 @@ export async function largeShop(times = 1): Promise<StoredShop> {
 
 /** After some years the shop has its copy for new devices, too. */
 async function addCopy(stored: string, businesses: string): Promise<void> {
-  const made = `${stored}.whole-${LOCAL_SCHEMA_VERSION}`;
+  const made = `${stored}.copy-${LOCAL_SCHEMA_VERSION}`;
   const file = await bookIn(dirname(businesses));
   const id = basename(file, '.sqlite');
   const copy = `${businesses}/${id}.devices`;

@@ -2,6 +2,7 @@ import Database from 'libsql';
 import { countAccountDays } from '../../packages/database/migrations/account-days.ts';
 import { countPartySums } from '../../packages/database/migrations/party-sums.ts';
 import { countSold } from '../../packages/database/migrations/sold.ts';
+import { countStock } from '../../packages/database/migrations/stock-sums.ts';
 import { keepTold, readTold } from '../../server/ledger/sync/told.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 
@@ -146,7 +147,7 @@ export function repeatSales(path: string, times: number, days: number): void {
   none.book.close();
 
   const book = openSqlite(path);
-  book.transaction(() => [...countAccountDays(book), ...countPartySums(book), ...countSold(book)]);
+  book.transaction(() => [...countAccountDays(book), ...countPartySums(book), ...countSold(book), ...countStock(book)]);
   book.close();
 }
 

@@ -92,6 +92,7 @@ test('a book of every earlier version becomes the same book, with its trade in i
     expect(db.all('SELECT * FROM party_sums')).toEqual([
       { account_id: 'cash', party_id: 'buyer', lines: 1, net_minor: 1111 },
     ]);
+    expect(db.all('SELECT qty_scaled FROM stock_sums')).toEqual([{ qty_scaled: -30_000 }]);
     // Each line has an id that is made of its entry's and its number.
     expect(
       db.all("SELECT id, line_no, memo FROM journal_lines WHERE journal_entry_id = 'entry' ORDER BY line_no"),

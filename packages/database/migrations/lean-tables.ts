@@ -122,13 +122,3 @@ CREATE INDEX idx_sales_date ON sales (sale_date DESC);
 export const supersededEntries = `
 CREATE INDEX idx_je_superseded ON journal_entries (id) WHERE state = 'superseded';
 `;
-
-/**
- * What is on hand of a product is added up in its index alone: what sells every day has moved in every part of a book, and a phone
- * would unpack them all for its first sale. The server's books have the index already.
- */
-export const stockOnHand = `
-DROP INDEX IF EXISTS idx_sm_product;
-CREATE INDEX IF NOT EXISTS server_stock_on_hand
-  ON stock_movements (product_id, warehouse_id, sync_state, qty_delta_scaled, total_cost_minor);
-`;

@@ -140,7 +140,7 @@ function costOf(
 
 /** Refuses the sale if the stock doesn't cover what all lines so far take of the product. */
 function refuseOverselling(book: Book, product: SqlRow, wanted: bigint, warehouseId: string | null): void {
-  const onHand = localStockOnHandScaled(book.raw(), String(product.id), book.identity.tenantId, warehouseId);
+  const onHand = localStockOnHandScaled(book.raw(), String(product.id), warehouseId);
   if (wanted <= onHand) return;
   throw new OutboxError(
     'INSUFFICIENT_STOCK',

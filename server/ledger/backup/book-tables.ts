@@ -1,6 +1,7 @@
 import { countAccountDays } from '../../../packages/database/migrations/account-days.ts';
 import { countPartySums } from '../../../packages/database/migrations/party-sums.ts';
 import { countSold } from '../../../packages/database/migrations/sold.ts';
+import { countStock } from '../../../packages/database/migrations/stock-sums.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { keepGoodsTexts } from '../goods-texts.ts';
 
@@ -13,11 +14,12 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   // How far the file itself has come.
   'local_schema_version',
   'server_migrations',
-  // What the journal and the sales add up to: counted anew.
+  // What the journal, the sales and the stock add up to: counted anew.
   'account_days',
   'party_sums',
   'goods_sold',
   'sales_days',
+  'stock_sums',
   // By what goods are found: written anew.
   'server_goods_texts',
   // Copies of the books.
@@ -72,6 +74,7 @@ export function setGuardsAside(book: SqliteLike): () => void {
     if (columnsOf(book, 'account_days').length > 0) Array.from(countAccountDays(book));
     if (columnsOf(book, 'party_sums').length > 0) Array.from(countPartySums(book));
     if (columnsOf(book, 'goods_sold').length > 0) Array.from(countSold(book));
+    if (columnsOf(book, 'stock_sums').length > 0) Array.from(countStock(book));
     if (columnsOf(book, 'server_goods_texts').length > 0) keepGoodsTexts(book);
   };
 }

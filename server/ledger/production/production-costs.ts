@@ -316,7 +316,7 @@ export const findCompletion = ({ book, tenant }: LedgerCall, id: string): SqlRow
 
 /** Takes finished goods back out of the stock. What they had cost is work in progress again. */
 export function reverseCompletion(call: Call, id: string, reversalId: string, reason: string) {
-  const { book, tenant } = call;
+  const { book } = call;
   const completion = findCompletion(call, id);
   const reversedOn = reversalDay(call, String(completion.completed_date));
   const orderId = String(completion.production_order_id);
@@ -329,7 +329,7 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
   }
   for (const { shelf, qty } of untouchedGoods(call, 'production_completion', id)) {
     // Averaged goods can't be told apart, but they must be there.
-    if (localStockOnHandScaled(book, shelf.productId, tenant.id, shelf.placeId) < qty) {
+    if (localStockOnHandScaled(book, shelf.productId, shelf.placeId) < qty) {
       refuse(409, 'INSUFFICIENT_STOCK', 'Some of the goods of this completion are gone already.');
     }
   }

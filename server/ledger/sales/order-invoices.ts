@@ -217,7 +217,7 @@ function needDelivered(call: LedgerCall, { number }: CustomerOrder, goods: reado
   for (const { productId, placeId, qty } of wanted.values()) {
     const product = call.book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [productId]);
     if (product?.track_stock !== 1 || product.negative_stock !== 'deny') continue;
-    if (localStockOnHandScaled(call.book, productId, call.tenant.id, placeId) >= qty) continue;
+    if (localStockOnHandScaled(call.book, productId, placeId) >= qty) continue;
     const place = call.book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
     refuse(409, 'INSUFFICIENT_STOCK', [
       'There is not enough of {name} in {place}: {count} were delivered from there for {number}. Count what is there now under Stock Adjustments, then invoice.',

@@ -205,12 +205,12 @@ function placeOfReturn(
   document: SqlRow,
   leaving: readonly { readonly productId: string; readonly qty: bigint }[],
 ): string {
-  const { book, tenant } = call;
+  const { book } = call;
   const own = book.get("SELECT id FROM warehouses WHERE id = ? AND active = 1 AND sync_state <> 'deleted'", [
     document.warehouse_id ?? null,
   ]);
   const isThere = ({ productId, qty }: (typeof leaving)[number]) =>
-    !readGoods(call, productId).isCounted || localStockOnHandScaled(book, productId, tenant.id, String(own?.id)) >= qty;
+    !readGoods(call, productId).isCounted || localStockOnHandScaled(book, productId, String(own?.id)) >= qty;
   return own && leaving.every(isThere) ? String(own.id) : mainPlace(call);
 }
 

@@ -176,7 +176,7 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
   const now = qtyToScaled(counted);
   if (now < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
   // What has left with an order isn't there to be counted, and its invoice takes it out of the stock.
-  const stock = localStockOnHandScaled(call.book, productId, call.tenant.id, placeId);
+  const stock = localStockOnHandScaled(call.book, productId, placeId);
   const onHand = stock - deliveredGoods(call, productId, placeId);
   if (expected !== undefined && qtyToScaled(expected) !== onHand) {
     refuse(409, 'STOCK_MOVED', [

@@ -81,7 +81,7 @@ export function costOfUndone(
   const cost = costOfNext(call, shelf, qty, undoing);
   if (!isAveraged(call.book)) return cost;
   // They leave at the cost at which they came, so the average is again what it was before them.
-  const onHand = localStockOnHandScaled(call.book, shelf.productId, call.tenant.id, shelf.placeId);
+  const onHand = localStockOnHandScaled(call.book, shelf.productId, shelf.placeId);
   if (onHand <= qty) return cost;
   return broughtMinor <= costOfNext(call, shelf, onHand) ? broughtMinor : cost;
 }

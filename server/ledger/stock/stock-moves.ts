@@ -98,10 +98,10 @@ export function needStock(
   qty: bigint,
   { isDelivered = false }: Pick<MoveSource, 'isDelivered'> = {},
 ): void {
-  const { book, tenant, isPushed } = call;
+  const { book, isPushed } = call;
   const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [productId]);
   if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
-  const onHand = localStockOnHandScaled(book, productId, tenant.id, placeId);
+  const onHand = localStockOnHandScaled(book, productId, placeId);
   // What a device pushes has left already.
   const delivered = isDelivered || isPushed ? 0n : deliveredGoods(call, productId, placeId);
   if (onHand - delivered >= qty) return;

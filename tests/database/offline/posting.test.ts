@@ -79,7 +79,7 @@ test('what was deleted is no stock', () => {
 test('the stock that sales ask for follows every movement, also those that are taken back', () => {
   const book = openTill();
   const { db } = book;
-  const onHand = () => Number(localStockOnHandScaled(db, idOf('salt'), SHOP, idOf('store'))) / 10_000;
+  const onHand = () => Number(localStockOnHandScaled(db, idOf('salt'), idOf('store'))) / 10_000;
   expect(onHand()).toBe(0);
   stock(book, 'salt', 7);
   stock(book, 'salt', 5, { id: idOf('more') });

@@ -43,6 +43,9 @@ function expectKept(db: SqliteLike, after: string): void {
     WHERE l.party_id IS NOT NULL AND e.state <> 'superseded' GROUP BY 1, 2 ORDER BY 1, 2`;
   expect([after, db.all('SELECT * FROM party_sums WHERE lines <> 0')]).toEqual([after, db.all(parties)]);
   expect([after, db.all('SELECT * FROM party_sums WHERE lines = 0 AND net_minor <> 0')]).toEqual([after, []]);
+  const stock = `SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS qty_scaled FROM stock_movements
+    WHERE sync_state <> 'deleted' GROUP BY 1, 2 HAVING SUM(qty_delta_scaled) <> 0 ORDER BY 1, 2`;
+  expect([after, db.all('SELECT * FROM stock_sums WHERE qty_scaled <> 0')]).toEqual([after, db.all(stock)]);
   const kept = db.all('SELECT * FROM account_days WHERE lines <> 0');
   const sums = db.all(
     `SELECT l.account_id, e.entry_date, e.currency, COALESCE(o.source_type, e.source_type) IS 'opening_balance' AS is_opening, COUNT(*) AS lines,
