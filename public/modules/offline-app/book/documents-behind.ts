@@ -67,9 +67,11 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
           if (reading === own) reading = undefined;
         });
       reading = own;
-      void own.then(async () => {
-        for (const _ of receiptsAhead(shell)) if (!(await rest())) return;
-      });
+      void own
+        .then(async () => {
+          for (const _ of receiptsAhead(shell)) if (!(await rest())) return;
+        })
+        .catch(tell);
     },
     areComing: () => reading !== undefined && lacksDocuments(D),
     read(isSoon = false) {
