@@ -22,6 +22,7 @@ export interface BookClaims {
 
 /** Another tab that is just closing lets go within this time. */
 const CLOSING_MS = 2_000;
+const ASK_EVERY_MS = 100;
 
 export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'timers'>): BookClaims {
   const kept = new Map<string, { userId: string; image: BookFile; saved: Promise<void>; unlock: () => void }>();
@@ -31,15 +32,12 @@ export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'ti
   async function lock(name: string): Promise<() => void> {
     // Browsers without locks are those without a secure page: they can't seal a book, so they store none.
     if (!locks) return () => {};
-    // A busy device may take longer to answer than another tab has for closing. No answer doesn't mean that there is one.
-    const free = await locks.take(name);
-    if (free) return free;
-    const limit = new AbortController();
-    const stopTimer = timers.after(CLOSING_MS, () => limit.abort(openElsewhere()));
-    try {
-      return await locks.wait(name, limit.signal);
-    } finally {
-      stopTimer();
+    // Only the browser's answer says that there is another tab, and a busy device may be seconds late with it.
+    for (let waited = 0; ; waited += ASK_EVERY_MS) {
+      const unlock = await locks.take(name);
+      if (unlock) return unlock;
+      if (waited >= CLOSING_MS) throw openElsewhere();
+      await timers.wait(ASK_EVERY_MS);
     }
   }
 

@@ -15,18 +15,20 @@ test('a page waits for its own last save, however long that takes, and not for a
   expect((await again).unsaved).toBeNull();
 });
 
-test('a busy device that answers late has no other tab', async () => {
+test('a busy device that answers late has no other tab, and one that is just closing lets go', async () => {
   const { locks, timers, advance } = fakePlatform();
-  const late = async <Answer>(answer: () => Promise<Answer>) => {
-    await timers.wait(3_000);
-    return answer();
-  };
   const slow = {
-    take: (name: string) => late(() => locks.take(name)),
-    wait: (name: string, signal?: AbortSignal) => late(() => locks.wait(name, signal)),
+    ...locks,
+    async take(name: string) {
+      await timers.wait(3_000);
+      return locks.take(name);
+    },
   };
+  const closing = await locks.take('shop');
   const claimed = createBookClaims({ locks: slow, timers }).claim('shop', 'karim');
   const opened = expect(claimed).resolves.toMatchObject({ unsaved: null });
+  await advance(4_000);
+  closing?.();
   await advance(10_000);
   await opened;
 });
