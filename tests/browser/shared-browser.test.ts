@@ -204,7 +204,7 @@ test('a page whose business another tab has left says so, and one tap sends what
 });
 
 test('a switch whose answer is lost opens the business all the same', async ({ shop }) => {
-  shop.expectError(/ERR_FAILED|status of 409/);
+  shop.expectError(/ERR_FAILED|status of 409|Session changed while opening the book/);
   await secondShop(shop);
   const page = await shop.open();
   await shellOf(page, 'Corner shop');
