@@ -24,9 +24,13 @@ export interface Dismissal {
   traverseBack(): boolean;
   /**
    * True when the navigation waits for an answer: don't navigate now, `run` is called later if the person leaves. `isPage`: it
-   * leads on to a page of the shell. `isForm`: it opens a form over the page that is shown.
+   * leads on to a page of the shell. `isForm`: it opens a form over the page that is shown. `isView`: the page shows something
+   * else and keeps what was typed, so nobody is asked.
    */
-  guardRoute(run: () => void, to?: { readonly isPage?: boolean; readonly isForm?: boolean }): boolean;
+  guardRoute(
+    run: () => void,
+    to?: { readonly isPage?: boolean; readonly isForm?: boolean; readonly isView?: boolean },
+  ): boolean;
   refresh(): void;
   /** Leaving asks first while the write runs. */
   trackWrite<Result>(run: () => Promise<Result>): Promise<Result>;

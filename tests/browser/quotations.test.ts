@@ -107,9 +107,19 @@ test('a customer whose edit waits to be sent still has quotations and a statemen
   await row.getByRole('button', { name: 'View' }).click();
   await press('New quotation');
   await page.getByRole('dialog', { name: 'New quotation' }).waitFor();
+  // A busy phone takes its time to step back from the form, and the statement is asked for meanwhile.
+  await page.evaluate(() => {
+    const back = history.back.bind(history);
+    history.back = () => setTimeout(back, 500);
+  });
   await page.keyboard.press('Escape');
   await press('Statement');
-  await page.locator('[data-statement-closing]').getByText('PKR 1,000.00').waitFor();
+  const closing = page.locator('[data-statement-closing]').getByText('PKR 1,000.00');
+  await closing.waitFor();
+  await page.waitForTimeout(1000);
+  expect(await closing.isVisible()).toBe(true);
+  await page.goBack();
+  await page.getByRole('button', { name: 'New quotation' }).waitFor();
 });
 
 test('money that a customer was asked for is posted once, and the page says what is left', async ({ shop }) => {

@@ -24,15 +24,17 @@ export function createRouteGuard({ stakes, entry, top, ask }: Guarded): RouteGua
   const { drafts } = stakes;
   let isLeaving = false;
 
-  function guardRoute(run: () => void, { isPage = false, isForm = false } = {}): boolean {
+  function guardRoute(run: () => void, to: Parameters<Dismissal['guardRoute']>[1] = {}): boolean {
+    const { isPage, isForm, isView } = to;
     // The routers draw the screen that a step back, allowed before, has reached.
     if (isLeaving || entry.step() === 'drawing') return false;
     if (entry.step() === 'screen') {
       entry.afterStep(() => {
-        if (!guardRoute(run)) run();
+        if (!guardRoute(run, to)) run();
       });
       return true;
     }
+    if (isView) return entry.step() !== undefined && entry.clearFor(() => leaveFor(run));
     const layer = top();
     const element = layer ?? currentPage();
     if (entry.step() === 'clearing' || !element || !stakes.holdsBack(element)) {

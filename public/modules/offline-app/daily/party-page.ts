@@ -198,11 +198,16 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     openParty,
 
     openPartyView(key, draw) {
+      // A form that was closed just before still steps back through the history, and would take the view along.
+      const openAgain = () => shell.openPartyView(key, draw);
+      if (globalThis.ZarlenDismissal?.guardRoute(openAgain, { isView: true })) return;
       const { activeElement: opener } = document;
       openParty(key);
       view = { key, draw, opener: opener instanceof HTMLElement ? opener : undefined };
       if (!isViewEntry()) history.pushState({ ...history.state, zarlenPartyView: true }, '');
       renderDailyParty();
+      // It was asked for from further down.
+      $('[data-party-view]')?.scrollIntoView({ block: 'start' });
     },
 
     async dailyRequestContext(place, offline) {

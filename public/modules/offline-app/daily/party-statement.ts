@@ -55,17 +55,13 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
 
   function renderDailyStatement(key: string): void {
     const open = shell.dailyParty(key);
-    if (open && !isOnServer(open.party)) {
+    if (!open) return;
+    if (!isOnServer(open.party)) {
       shell.onceSent(open.party, () => renderDailyStatement(key), UNAVAILABLE);
       return;
     }
-    if (!isReady(open)) {
-      shell.toast(UNAVAILABLE);
-      return;
-    }
+    // While the device still gets its books, the statement says so, and fills as soon as they are whole.
     shell.openPartyView(key, draw);
-    // It was asked for from further down.
-    $('[data-party-view]')?.scrollIntoView({ block: 'start' });
   }
 
   function draw(host: HTMLElement, open: DailyParty): void {
