@@ -1,5 +1,6 @@
 import { isBroughtIn } from '../brought-in.ts';
 import type { SqlStatements } from '../sqlite-like.ts';
+import { addSums } from './add-sums.ts';
 
 const KEY = 'account_id, entry_date, currency, is_opening';
 const SUMS = ['lines', 'debit_lines', 'credit_lines', 'debit_minor', 'credit_minor'];
@@ -14,16 +15,14 @@ const sumsOf = (line: string) => [
   `${line}.credit_minor`,
 ];
 
-const ADD = `ON CONFLICT (${KEY}) DO UPDATE SET ${SUMS.map((sum) => `${sum} = ${sum} + excluded.${sum}`).join(', ')}`;
+const add = (rows: string) => addSums('account_days', KEY, SUMS, rows);
 
 /** `from`: the lines that come or go, each with its entry. */
-const count = (sign: '+' | '-', line: string, entry: string, from: string) => `
-  INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
-  SELECT ${keyOf(line, entry)}, ${sumsOf(line)
+const count = (sign: '+' | '-', line: string, entry: string, from: string) =>
+  add(`SELECT ${keyOf(line, entry)}, ${sumsOf(line)
     .map((sum) => `${sign}(${sum})`)
     .join(', ')}
-  FROM ${from}
-  ${ADD};`;
+  FROM ${from}`);
 
 export const entryOf = (line: string) =>
   `journal_entries e WHERE e.id = ${line}.journal_entry_id AND e.state <> 'superseded'`;
@@ -35,14 +34,12 @@ const ENTRIES_AT_ONCE = 1_000;
 const NEXT_ENTRIES = `
   SELECT MAX(id) AS last FROM (SELECT rowid AS id FROM journal_entries WHERE rowid > ? ORDER BY rowid LIMIT ${ENTRIES_AT_ONCE})`;
 
-const countWhere = (condition: string) => `
-  INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
-  SELECT ${keyOf('l', 'e')}, ${sumsOf('l')
+const countWhere = (condition: string) =>
+  add(`SELECT ${keyOf('l', 'e')}, ${sumsOf('l')
     .map((sum) => `SUM(${sum})`)
     .join(', ')}
   FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
-  WHERE e.state <> 'superseded' AND ${condition} GROUP BY 1, 2, 3, 4
-  ${ADD};`;
+  WHERE e.state <> 'superseded' AND ${condition} GROUP BY 1, 2, 3, 4`);
 
 const COUNT_ENTRIES = countWhere('e.rowid > ? AND e.rowid <= ?');
 

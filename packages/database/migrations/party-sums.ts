@@ -1,14 +1,15 @@
 import type { SqlStatements, SqlValue } from '../sqlite-like.ts';
 import { entryOf, linesOf } from './account-days.ts';
+import { addSums } from './add-sums.ts';
 
 const KEY = 'account_id, party_id';
-const ADD = `ON CONFLICT (${KEY}) DO UPDATE SET lines = lines + excluded.lines, net_minor = net_minor + excluded.net_minor`;
+const add = (rows: string) => addSums('party_sums', KEY, ['lines', 'net_minor'], rows);
 
 /** `from`: the lines that come or go. */
-const count = (sign: '+' | '-', line: string, from: string) => `
-  INSERT INTO party_sums (${KEY}, lines, net_minor)
-  SELECT ${line}.account_id, ${line}.party_id, ${sign}1, ${sign}(${line}.debit_minor - ${line}.credit_minor) FROM ${from}
-  ${ADD};`;
+const count = (sign: '+' | '-', line: string, from: string) =>
+  add(
+    `SELECT ${line}.account_id, ${line}.party_id, ${sign}1, ${sign}(${line}.debit_minor - ${line}.credit_minor) FROM ${from}`,
+  );
 
 /** The plus sign keeps SQLite to the lines of the entry. */
 const namedLinesOf = (entry: string) => `${linesOf(entry)} AND +l.party_id IS NOT NULL`;
@@ -54,13 +55,10 @@ const NEXT_LINES = `
   ORDER BY ${PLACE} LIMIT ${LINES_AT_ONCE}`;
 
 /** Looks each entry up among the replaced ones, by their index: on a device that has sold for years they are half of all. */
-const COUNT_LINES = `
-  INSERT INTO party_sums (${KEY}, lines, net_minor)
-  SELECT account_id, party_id, COUNT(*), SUM(debit_minor - credit_minor) FROM journal_lines l
+const COUNT_LINES = add(`SELECT account_id, party_id, COUNT(*), SUM(debit_minor - credit_minor) FROM journal_lines l
   WHERE party_id IS NOT NULL AND (${PLACE}) > (?, ?, ?) AND (${PLACE}) <= (?, ?, ?) AND NOT EXISTS (
     SELECT 1 FROM journal_entries e INDEXED BY idx_je_superseded WHERE e.id = l.journal_entry_id AND e.state = 'superseded')
-  GROUP BY 1, 2
-  ${ADD}`;
+  GROUP BY 1, 2`);
 
 /** Adds up the whole book anew, where it was written without the triggers. Stops between its steps; it is soon done, and tells no part. */
 export function* countPartySums(db: SqlStatements): Generator<number> {

@@ -1,12 +1,7 @@
 import type { SqlStatements } from '../sqlite-like.ts';
+import { addSums } from './add-sums.ts';
 
 const takenBack = (sale: string) => `(${sale}.status = 'void' OR ${sale}.sync_state = 'deleted')`;
-
-/** Adds to the sums of a table whatever `rows` give, from a row of sums for each. */
-const add = (table: string, key: string, sums: readonly string[], rows: string) => `
-  INSERT INTO ${table} (${key}, ${sums.join(', ')})
-  ${rows}
-  ON CONFLICT (${key}) DO UPDATE SET ${sums.map((sum) => `${sum} = ${sum} + excluded.${sum}`).join(', ')};`;
 
 /** What a line brings to each sum of its product. */
 const OF_LINE = {
@@ -23,7 +18,7 @@ const sumsOfLine = (line: string) => Object.values(OF_LINE).map((sum) => sum(lin
 
 /** `sign`: whether the line comes or goes. */
 const countLine = (sign: string, line: string, from: string) =>
-  add(
+  addSums(
     'goods_sold',
     'product_id',
     LINE_SUMS,
@@ -34,7 +29,7 @@ const saleOf = (line: string) => `sales s WHERE s.id = ${line}.sale_id AND NOT $
 const BILL = ['subtotal_minor', 'discount_minor', 'tax_minor'];
 const BILL_SUMS = ['sales', ...BILL];
 const countSale = (sign: string, sale: string) =>
-  add(
+  addSums(
     'sales_days',
     'sale_date',
     BILL_SUMS,
@@ -90,14 +85,14 @@ const NEXT_SALES = `SELECT MAX(id) AS last FROM (SELECT rowid AS id FROM sales W
 const SOME_SALES = `s.rowid > ? AND s.rowid <= ? AND NOT ${takenBack('s')}`;
 const totals = (sums: readonly string[]) => sums.map((sum) => `SUM(${sum})`).join(', ');
 
-const COUNT_LINES = add(
+const COUNT_LINES = addSums(
   'goods_sold',
   'product_id',
   LINE_SUMS,
   `SELECT l.product_id, ${totals(sumsOfLine('l'))} FROM sales s CROSS JOIN sale_items l ON l.sale_id = s.id
   WHERE ${SOME_SALES} GROUP BY 1`,
 );
-const COUNT_SALES = add(
+const COUNT_SALES = addSums(
   'sales_days',
   'sale_date',
   BILL_SUMS,

@@ -1,12 +1,13 @@
 import type { SqlStatements } from '../sqlite-like.ts';
+import { addSums } from './add-sums.ts';
 
 const KEY = 'product_id, warehouse_id';
-const ADD = `ON CONFLICT (${KEY}) DO UPDATE SET qty_scaled = qty_scaled + excluded.qty_scaled`;
+const add = (rows: string) => addSums('stock_sums', KEY, ['qty_scaled'], rows);
 
-const count = (sign: '+' | '-', row: 'NEW' | 'OLD') => `
-  INSERT INTO stock_sums (${KEY}, qty_scaled)
-  SELECT ${row}.product_id, ${row}.warehouse_id, ${sign}${row}.qty_delta_scaled WHERE ${row}.sync_state <> 'deleted'
-  ${ADD};`;
+const count = (sign: '+' | '-', row: 'NEW' | 'OLD') =>
+  add(
+    `SELECT ${row}.product_id, ${row}.warehouse_id, ${sign}${row}.qty_delta_scaled WHERE ${row}.sync_state <> 'deleted'`,
+  );
 
 /**
  * What is on hand of each product in each place, without the movements that were taken back. What sells every day has moved in
@@ -34,11 +35,8 @@ END;
 
 const ROWS_AT_ONCE = 250;
 
-const COUNT_MOVEMENTS = `
-  INSERT INTO stock_sums (${KEY}, qty_scaled)
-  SELECT ${KEY}, SUM(qty_delta_scaled) FROM stock_movements
-  WHERE rowid > ? AND rowid <= ? AND sync_state <> 'deleted' GROUP BY 1, 2
-  ${ADD}`;
+const COUNT_MOVEMENTS = add(`SELECT ${KEY}, SUM(qty_delta_scaled) FROM stock_movements
+  WHERE rowid > ? AND rowid <= ? AND sync_state <> 'deleted' GROUP BY 1, 2`);
 
 /** Adds up the whole book anew, where it was written without the triggers. Stops between its steps, and tells how far it is, up to 1. */
 export function* countStock(db: SqlStatements): Generator<number> {
