@@ -27,7 +27,15 @@ import { findDocument, type Posted, postExpense, postJournal, postPurchase, post
 import { addEmployee, employeeNumbers } from '../employees.ts';
 import { stamp } from '../feed.ts';
 import { registerAsset } from '../fixed-assets.ts';
-import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, type MasterKind } from '../masters.ts';
+import {
+  createMaster,
+  editMaster,
+  type FieldStamps,
+  type Fields,
+  findMaster,
+  laterEdits,
+  type MasterKind,
+} from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { postPayment } from '../money/post-payment.ts';
 import { freeCode } from '../next-code.ts';
@@ -219,10 +227,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       const known = findMaster(call, 'account', id);
       if (known && known.sync_state !== 'deleted') {
         // The device may know it by an earlier code, or by the one that it gave it first: that is no edit.
-        moveAccount(call, known, {
-          ...(edited.code && { code: terms.code }),
-          ...(edited.type && { type: terms.type }),
-        });
+        const later = laterEdits(call, 'account', id, edited);
+        const moved = { ...(later.code && { code: terms.code }), ...(later.type && { type: terms.type }) };
+        moveAccount(call, known, moved, later);
         const outcome = merge(call, 'account', id, change, fields);
         if (opening !== 0) stateOpening(call, { ...terms, id }, opening);
         return outcome;
@@ -244,8 +251,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       const known = findMaster(call, 'party', id);
       if (known) {
         const outcome = merge(call, 'party', id, change, fields);
-        const isMended = Object.hasOwn(stampsOf(call, change, fields), 'opening_balance_minor');
-        if (!isMended || !editMaster(call, 'party', id, { opening_balance_minor })) return outcome;
+        const { opening_balance_minor: at } = stampsOf(call, change, fields);
+        const isMended = at && editMaster(call, 'party', id, { opening_balance_minor }, { opening_balance_minor: at });
+        if (!isMended) return outcome;
         const { party_type, display_name } = known;
         correctPartyOpening(call, { id, type: String(party_type), name: String(display_name) }, opening_balance_minor);
         return { entityId: id };
