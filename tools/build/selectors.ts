@@ -92,7 +92,7 @@ function lastPart(selector: string): number {
 }
 
 /** The text between such characters, where they stand in no parentheses of their own. */
-function partsOf(text: string, separator: string): string[] {
+export function partsOf(text: string, separator: string): string[] {
   const parts = [''];
   let depth = 0;
   for (const character of text) {

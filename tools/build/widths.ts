@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Plugin } from 'esbuild';
 import { writeOutChoices } from './selectors.ts';
+import { writeOutSides } from './sides.ts';
 
 const NAMED_IN = 'public/styles/app.css';
 const NAMES = /@custom-media (--[\w-]+) (.+);/g;
@@ -13,7 +14,7 @@ export const namedWidths: Plugin = {
     build.onLoad({ filter: /\.css$/ }, async ({ path }) => {
       const sheet = await readFile(path, 'utf8');
       try {
-        return { contents: writeOutChoices(writeOutWidths(sheet, await widths)), loader: 'css' };
+        return { contents: writeOutSides(writeOutChoices(writeOutWidths(sheet, await widths))), loader: 'css' };
       } catch (error) {
         return { errors: [{ text: String(error), location: { file: path } }] };
       }
