@@ -1,5 +1,7 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
+import { isUuid } from '../../../packages/shared/uuid.ts';
 import { CLS, classOfType } from '../../../public/shared/account-classes.ts';
 import { isOtherAccount, nextOwnCode } from '../../../public/shared/own-codes.ts';
 import { emptyOr, oneOf, optional, record, text } from '../../http/read.ts';
@@ -82,6 +84,32 @@ export function codeOfNew(
     return code;
   const free = nextOwnCode(code, (next) => holderOf(next) !== undefined);
   return free ?? refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
+}
+
+/**
+ * Puts accounts into the chart again to which a device posted before it heard that they were deleted. One that holds money is in
+ * use again, too: the money is there.
+ */
+export function bringBackAccounts(call: LedgerCall, document: Readonly<Record<string, unknown>>): void {
+  const { cash_account_id, expense_account_id, lines, payment_splits: sources } = document;
+  const idsIn = (rows: unknown, field: string) =>
+    Array.isArray(rows) ? rows.filter(isRecord).map((row) => row[field]) : [];
+  const money = [cash_account_id, ...idsIn(sources, 'cash_account_id')];
+  for (const id of new Set([...money, expense_account_id, ...idsIn(lines, 'account_id')])) {
+    const account = isUuid(id) ? findMaster(call, 'account', id) : undefined;
+    const isDeleted = account?.sync_state === 'deleted';
+    const isClosed = account?.active === 0 && money.includes(id);
+    if (!account || !(isDeleted || isClosed)) continue;
+    const code = String(account.code).replace(`~${id}`, '');
+    const isTaken = (wanted: string) =>
+      call.book.get('SELECT 1 FROM accounts WHERE tenant_id = ? AND code = ? AND id <> ?', [
+        call.tenant.id,
+        wanted,
+        String(id),
+      ]) !== undefined;
+    const free = isTaken(code) ? nextOwnCode(code, isTaken) : code;
+    editMaster(call, 'account', String(id), { code: free ?? String(account.code), active: 1 });
+  }
 }
 
 /** Gives an account another code or type while nothing has been posted to it. */

@@ -5,6 +5,7 @@ import { recordChange } from '../../business/audit.ts';
 import { refusalOf } from '../../http/errors.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { bringBackAccounts } from '../accounts/accounts.ts';
 import { hasMaster, repeatMaster } from '../masters.ts';
 import { bringBackProducts } from '../products.ts';
 import { settleMoves } from '../stock/late-costs.ts';
@@ -119,7 +120,10 @@ function apply(call: Call, operation: Operation): Outcome {
     type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];
   checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
   const known = withAliases(call, { id, payload });
-  if (type === 'CREATE') bringBackProducts(call, known.payload.items);
+  if (type === 'CREATE') {
+    bringBackProducts(call, known.payload.items);
+    bringBackAccounts(call, known.payload);
+  }
   const isThere = type === 'CREATE' && hasMaster(call, kind, known.id);
   const outcome = applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
   // What is sent as new and changed what is there was an edit.

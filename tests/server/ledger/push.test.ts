@@ -605,3 +605,32 @@ test('a service that a device sold before it heard that its income account was d
   const { rows } = await owner.get('/ledger/trial-balance');
   expect(rows.find(({ code }: { code: string }) => code === '4000').c).toBe('20.00');
 });
+
+test('what a device spent or received through accounts before it heard that they were deleted stands there', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, buyer } = await openShop(owner);
+  const open = (code: string, name: string) => owner.post('/accounts', { code, name, type: 'Expense' });
+  const [tea, fuel] = [await open('6950', 'Tea'), await open('6960', 'Fuel')];
+  const bank = await owner.post('/bank-accounts', { code: '1015', name: 'Savings' });
+  for (const id of [tea.id, fuel.id, bank.account_id]) await owner.delete(`/accounts/${id}`);
+  // Its code stands for something else by now.
+  await open('6950', 'Rickshaw');
+  const lines = [
+    { account_id: tea.id, account_code: '6950', debit_minor: 700 },
+    { account_code: '1000', credit_minor: 700 },
+  ];
+  const money = { cash_account_id: bank.account_id, amount_minor: 400 };
+  await till.do(
+    ['journal_entry', { id: randomUUID(), entry_date: '2026-03-10', lines }],
+    ['expense', { id: randomUUID(), expense_account_id: fuel.id, payment_method: 'bank', ...money }],
+    [
+      'payment',
+      { id: randomUUID(), party_id: buyer, direction: 'receipt', method: 'bank', ...money, amount_minor: 900 },
+    ],
+  );
+  const { rows }: Answer = await owner.get('/ledger/trial-balance');
+  const balances = rows.map(({ name, net_debit }: Answer) => `${name} ${net_debit}`);
+  expect(balances).toEqual(expect.arrayContaining(['Tea 7.00', 'Fuel 4.00', 'Savings 5.00']));
+});
