@@ -109,8 +109,10 @@ function standing(): Phrase {
 const STILL_TO_SEND = 'Still to be sent from this device: {count}. What the server refuses of that appears here.';
 
 /** A sale or money that was refused has happened all the same, and is nowhere else once it is dropped. */
-const drops = (resolution: Resolution, { reason, amount }: SyncConflict) =>
-  (resolution === 'accepted' || resolution === 'ignored') && reason === 'rejected' && Boolean(amount);
+const drops = (resolution: Resolution, { reason, amount, entity_type: kind }: SyncConflict) =>
+  (resolution === 'accepted' || resolution === 'ignored') &&
+  reason === 'rejected' &&
+  (Boolean(amount) || kind === 'delivery_challan' || kind === 'return');
 
 const dropping = () => ({
   title: say('Leave this out of the books?'),

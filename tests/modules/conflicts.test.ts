@@ -7,6 +7,7 @@ test.each([
   ['sale', { notes: 'Receipt INV-1043' }, 'INV-1043'],
   ['sale', { id: '01a2f392-5d67-7142-b861-3fa0d507b59c', notes: '' }, 'INV-LOCAL-07B59C'],
   ['payment', { id: 'p' }, 'Bilal Tandoor', 'Bilal Tandoor'],
+  ['journal_entry', { memo: 'Tea for February' }, 'Tea for February'],
   ['opening_stock', {}, '#op-1'],
 ])('a refused %s is called as people know it', (entity_type, original_payload, name, party_name = '') => {
   const refused = {

@@ -20,19 +20,31 @@ const REASONS: Readonly<Record<string, readonly [inList: string, whole: string]>
 };
 const REFUSED = ['Rejected', 'Operation rejected by server'] as const;
 
+/** What people call these kinds of records. */
+const KINDS: Readonly<Record<string, string>> = {
+  account: 'Account',
+  delivery_challan: 'delivery challan',
+  fixed_asset: 'Fixed asset',
+  journal_entry: 'Journal entry',
+  opening_stock: 'opening stock',
+  party: 'Party',
+  product: 'Product',
+};
+const kindIn = (kind: string) => (Object.hasOwn(KINDS, kind) && KINDS[kind]) || kind;
+
 const refusalOf = ({ reason }: Pick<SyncConflict, 'reason'>) =>
   (Object.hasOwn(REASONS, reason) && REASONS[reason]) || REFUSED;
 
 /** By the number on its paper, or the name, as far as the device gave it one. */
 function nameOf({ entity_type: kind, op_id, original_payload, party_name, amount }: SyncConflict): TrustedMarkup {
-  const { id, notes, currency, display_name, name = display_name } = fieldsOf(original_payload);
+  const { id, notes, currency, memo, display_name, name = display_name ?? memo } = fieldsOf(original_payload);
   const own = typeof name === 'string' ? name : party_name ? '' : `#${op_id}`;
   // The number that the device gave the sale, by which people find it in the invoices there.
   const onDevice = kind === 'sale' && typeof id === 'string' ? provisionalNo('INV', id) : own;
   const known = receiptNumberIn(notes) ?? onDevice;
   const total = amount && fmt.money(amount, String(currency));
   const all = [known, party_name, total].filter((one) => typeof one === 'string' && one !== '');
-  return safeHtml(html`${inMarkup(kind)} ${ownText(all.join(' · '))}`);
+  return safeHtml(html`${inMarkup(kindIn(kind))} ${ownText(all.join(' · '))}`);
 }
 
 export const listMarkup = () =>
@@ -68,7 +80,7 @@ export function drawConflicts(
 
 const groupMarkup = (kind: string, rows: readonly SyncConflict[], now: number) =>
   html`<section class="card">
-    <h2>${inMarkup(kind)} (${rows.length})</h2>
+    <h2>${inMarkup(kindIn(kind))} (${rows.length})</h2>
     ${safeHtml(rows.map((conflict) => rowMarkup(conflict, now)).join(''))}
   </section>`;
 
@@ -86,7 +98,7 @@ export function detailMarkup(conflict: SyncConflict): string {
   const { closed_day: day, is_today_open: canBeToday = false, may_settle: maySettle = true } = conflict;
   const head = pageHead({ title: 'Resolve Conflict', about: nameOf(conflict), hasBack: true });
   const facts = factList([
-    ['Type:', inMarkup(entity_type)],
+    ['Type:', inMarkup(kindIn(entity_type))],
     ['Operation:', op_id],
     ['Reason:', inMarkup(refusalOf(conflict)[1])],
     ['Created:', fmt.moment(created_at)],

@@ -49,13 +49,16 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
 export function correctByList(call: Call, productId: string, { qty, unitCostMinor }: Wanted): boolean {
   const opening = needOpening(call, productId);
   const isCost = Boolean(unitCostMinor) && !hasMoved(call, productId, { isIn: true });
-  if (qty !== opening.qty && hasMoved(call, productId)) {
-    refuse(409, 'OPENING_STOCK_EXISTS', [
-      'The opening stock of {name} is posted with another quantity. If that was typed wrongly, open the item and correct it there.',
-      { name: readGoods(call, productId).name },
-    ]);
-  }
+  if (qty !== opening.qty && hasMoved(call, productId)) refuseOther(call, productId);
   return correctOpening(call, productId, { qty, ...(isCost && { unitCostMinor }) });
+}
+
+/** Says where an opening stock is corrected to whoever comes with another quantity. */
+export function refuseOther(call: Call, productId: string): never {
+  return refuse(409, 'OPENING_STOCK_EXISTS', [
+    'The opening stock of {name} is posted with another quantity. If that was typed wrongly, open the item and correct it there.',
+    { name: readGoods(call, productId).name },
+  ]);
 }
 
 /** Whether anything of a product has come or gone since its opening, and wasn't taken back. */

@@ -18,6 +18,7 @@ import { accountNamed } from '../accounts/journal.ts';
 import {
   correctPartyOpening,
   hasOpeningStock,
+  openedWith,
   postOpeningStock,
   postPartyOpening,
   stateOpening,
@@ -47,6 +48,7 @@ import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
 import { isCountedAs, isUncounted, needFirst, openMovedBefore, soldByName } from '../stock/first-counts.ts';
 import { bringBackDispatched, bringBackMissed, takeOutFound, takeOutReturned } from '../stock/late-moves.ts';
+import { refuseOther } from '../stock/opening-corrections.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -362,6 +364,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     const items = counted.filter(({ product_id, qty }) => !isCountedAs(call, product_id, qtyToScaled(qty)));
     if (items.length === 0 || hasOpeningStock(call, id)) return { id, replayed: true };
     for (const { product_id } of items) {
+      if (openedWith(call, product_id) !== undefined) refuseOther(call, product_id);
       // Two devices made the same product. Whoever counted it on one couldn't know what had been bought on the other.
       if (isMerged(call, product_id)) needFirst(call, product_id, String(liveProduct(call, product_id).name), date);
     }

@@ -135,12 +135,22 @@ const recordOrNone = (payload: unknown) => (isRecord(payload) ? payload : {});
 function aboutWhom(call: Call, { party_id, customer_id, supplier_id, ...payload }: Readonly<Record<string, unknown>>) {
   const id = party_id ?? customer_id ?? supplier_id;
   const party = id ? findMaster(call, 'party', String(id)) : undefined;
-  const amount = payload.amount_minor ?? payload.total_minor ?? recordOrNone(payload.client_computed).total_minor;
+  const amount =
+    payload.amount_minor ??
+    payload.total_minor ??
+    recordOrNone(payload.client_computed).total_minor ??
+    debitOf(payload);
   return {
     party_name: party?.display_name ?? null,
     amount: Number.isSafeInteger(amount) ? majorText(call, String(amount)) : null,
   };
 }
+
+/** How much an entry of the journal moves. */
+const debitOf = ({ lines }: Readonly<Record<string, unknown>>) =>
+  Array.isArray(lines)
+    ? lines.reduce((sum: number, line) => sum + Number(recordOrNone(line).debit_minor ?? 0), 0)
+    : undefined;
 
 /** What was refused is told to those who may see such records. */
 function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
