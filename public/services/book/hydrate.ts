@@ -5,6 +5,7 @@ import type { Hydration } from '../../shared/hydration.ts';
 import { publish } from '../../shared/publish.ts';
 import { HeldRows, heldRows } from '../../shared/pull-book/held-rows.ts';
 import { put, removeRecord } from '../../shared/pull-book/merge.ts';
+import type { RowOf } from '../../shared/pull-book/pulled-book.ts';
 import type { ShellBook, SyncMarks } from '../../shared/shell-records.ts';
 import { fromMinor } from './hydrate/amounts.ts';
 import {
@@ -200,6 +201,9 @@ function signOf(row: object, content: string): number {
   return (one >>> 0) * 2 ** 21 + (two >>> 11);
 }
 
+type FilledList = (typeof LISTS)[keyof typeof LISTS][number][0];
+type Merge<Row extends SyncMarks> = (rows: HeldRows<Row>, record: SqlRow, at: string) => number;
+
 function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>): ReturnType<Hydration['hydrate']> {
   if (!db || !D) return {};
   const at = new Date().toISOString();
@@ -216,14 +220,17 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
   /** The row numbers as the queries want them; nothing where all rows are read. */
   const numbersIn = (table: string) => only && json([...(only.get(table) ?? [])]);
 
-  function fill<Row extends SyncMarks>(
-    list: Row[] | undefined,
+  /** Reads no list for which the portion brings nothing: behind the PIN, that of the documents may still be read. */
+  function fill<Name extends FilledList>(
+    name: Name,
     table: string,
     reading: Reading,
-    merge: (rows: HeldRows<Row>, record: SqlRow, at: string) => number,
+    merge: Merge<RowOf<Name>>,
     isNews: (record: SqlRow) => boolean = () => true,
   ): number {
-    if (!list || (only && !only.get(table)?.size)) return 0;
+    if (only && !only.get(table)?.size) return 0;
+    const list: RowOf<Name>[] | undefined = D[name];
+    if (!list) return 0;
     const numbers = numbersIn(table);
     const unsent = unsentIn(table);
     const rows = heldRows(list);
@@ -263,24 +270,24 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
    * saved them, comes with the stock that it moved: no save has one without the other. What the server has moves it by itself.
    */
   const withGoods =
-    <Row extends SyncMarks>(list: Row[], merge: (rows: HeldRows<Row>, record: SqlRow, at: string) => number) =>
-    (rows: HeldRows<Row>, record: SqlRow, at: string): number => {
-      const { length } = list;
+    <Name extends 'invoices' | 'bills'>(name: Name, merge: Merge<RowOf<Name>>): Merge<RowOf<Name>> =>
+    (rows, record, at) => {
+      const { length } = D[name];
       const count = merge(rows, record, at);
-      if (list.length > length && record.provisional) moveGoodsOf(db, D, record, touched);
+      if (D[name].length > length && record.provisional) moveGoodsOf(db, D, record, touched);
       return count;
     };
 
   const counts = {
-    invoices: fill(D.invoices, 'sales', SALES, withGoods(D.invoices, mergeSale)),
-    bills: fill(D.bills, 'purchases', PURCHASES, withGoods(D.bills, mergePurchase)),
-    items: fill(D.items, 'products', PRODUCTS, itemMerger(db, D, numbersIn('products'))),
-    customers: fill(D.customers, 'parties', partiesOf('customer'), mergeParty),
-    suppliers: fill(D.suppliers, 'parties', partiesOf('supplier'), mergeParty),
-    payments: fill(D.payments, 'payments', PAYMENTS, mergePayment),
+    invoices: fill('invoices', 'sales', SALES, withGoods('invoices', mergeSale)),
+    bills: fill('bills', 'purchases', PURCHASES, withGoods('bills', mergePurchase)),
+    items: fill('items', 'products', PRODUCTS, itemMerger(db, D, numbersIn('products'))),
+    customers: fill('customers', 'parties', partiesOf('customer'), mergeParty),
+    suppliers: fill('suppliers', 'parties', partiesOf('supplier'), mergeParty),
+    payments: fill('payments', 'payments', PAYMENTS, mergePayment),
     // A document is counted itself, and of a journal that is read whole nothing is new to the person.
     journal: fill(
-      D.journal,
+      'journal',
       'journal_entries',
       ENTRIES,
       mergeEntry,

@@ -7,6 +7,8 @@ import type { BookRows } from '../../../packages/database/open-book.ts';
 import { uploadBatch } from '../../../public/local/outbox-upload.ts';
 import { refusedGoods } from '../../../public/services/book/hydrate/items.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
+import { lacksDocuments } from '../../../public/shared/device-book.ts';
+import { putOff } from '../../../public/shared/put-off.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
 import { hydrate, openShellBook } from '../../shared/pull-book/shell-book.ts';
@@ -70,6 +72,14 @@ test('what the last visit left and this page has sent is no news from another de
   await uploadBatch(device, async (operations) => operations.map(({ op_id }) => ({ op_id, status: 'applied' })));
   // The goods and the two names are new here, the three documents aren't.
   expect(hydrate(device.db, openShellBook()).changed).toBe(3);
+});
+
+test('a new item comes into the lists without the documents that are still to be read', () => {
+  const { db } = openTrading();
+  const book = openShellBook();
+  for (const name of ['invoices', 'bills', 'payments'] as const) putOff(book, name, () => []);
+  hydration.hydrate(db, book, new Map([['products', new Set([1])]]));
+  expect([book.items.length, lacksDocuments(book)]).toEqual([1, true]);
 });
 
 test('an item that the device book knows first has its group and its tax at once', () => {

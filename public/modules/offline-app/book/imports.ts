@@ -73,6 +73,8 @@ export function installImports(shell: Shell): ImportFunctions {
       ? await globalThis.DodevaVhellImport?.review(kind, file.name, rows)
       : { dayOrder: undefined };
     if (!review) return toast(CANCELLED);
+    // New names stand in the documents of all years, too, and what comes back is taken in behind them.
+    if ((await shell.callIfThere('documentsForTap')) === false) return;
     toast('Checking and importing…');
     await importCSV(kind, text, review);
   }

@@ -11,7 +11,7 @@ const ARCHIVED =
 export function installPartyArchive(shell: Shell): object {
   const changed = () => {
     shell.closeSheets();
-    return shell.pullNow();
+    return shell.takeNews();
   };
   const isKind = (kind: string): kind is PartyKind => kind === 'customers' || kind === 'suppliers';
 

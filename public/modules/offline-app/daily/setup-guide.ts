@@ -164,7 +164,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
       const saved = () => {
         // An empty drawer leaves nothing in the books that would tell.
         putAside(['money']);
-        return shell.pullNow();
+        return shell.takeNews();
       };
       await openMoneyOpenings(anyPlace(fromServer()), saved).catch((error) => shell.toast(reasonOf(error)));
     },

@@ -20,7 +20,7 @@ export function serverItemEditor(shell: Shell): (item: StockItem | undefined) =>
     };
 
     async function saved(): Promise<void> {
-      if (isOwned()) await shell.pullNow();
+      if (isOwned()) await shell.takeNews();
       if (isOwned()) shell.bookChanged();
     }
 

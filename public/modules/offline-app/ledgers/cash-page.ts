@@ -8,6 +8,7 @@ import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { cashSources, closedCashSources } from '../../../services/ledger/cash-sources.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 
@@ -86,7 +87,7 @@ export function installCashPage(shell: Shell): CashPageFunctions {
       } catch (error) {
         const reason = say(reasonOf(error, 'Could not read the cash balances'));
         const row = html`<tr><td colspan="3" class="mt" role="status">${reason}</td></tr>`;
-        show([row], 'Cash balances unavailable');
+        show([row], openingOr('Cash balances unavailable'));
       }
     },
   };

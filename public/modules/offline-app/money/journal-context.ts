@@ -56,7 +56,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         return exactMoney().format(minor, currency);
       },
       beforeSending: () => shell.callIfThere('dropEntryDraft'),
-      refresh: () => shell.pullNow(),
+      refresh: shell.takeNews,
       notify: (message) => shell.toast(message),
       async postLocal(spec) {
         await askForEarlier(shell, '/journal');

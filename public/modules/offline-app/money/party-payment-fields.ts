@@ -167,7 +167,7 @@ async function payWithholding(shell: Shell, isShown: () => boolean): Promise<voi
       kind: 'suppliers',
       onDone() {
         shell.closeSheets();
-        return shell.pullNow();
+        return shell.takeNews();
       },
     });
   } catch (error) {

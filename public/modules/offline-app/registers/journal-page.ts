@@ -9,6 +9,7 @@ import { TABLET } from '../../../core/widths.ts';
 import type { JournalEntry } from '../../../local/canonical-reads.ts';
 import { accountTitle } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import type { Shell } from '../context.ts';
 import { isStillToCome, noneOrToCome } from '../sync/download-note.ts';
 
@@ -176,8 +177,8 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
   return {
     renderJournal() {
       if (!shell.canonicalFiguresReady()) {
-        drawNone(UNAVAILABLE);
-        tell($('#jvSub'), UNAVAILABLE);
+        drawNone(openingOr(UNAVAILABLE));
+        tell($('#jvSub'), openingOr(UNAVAILABLE));
         return;
       }
       const ids = shell.canonicalRead().journalEntryIds();

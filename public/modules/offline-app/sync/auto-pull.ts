@@ -35,7 +35,7 @@ export function pullByItself(
   function pullInPause(): Promise<void> {
     pause ??= Promise.resolve(callIfThere('untilPause', NEWS_WAIT_MS)).then(() => {
       pause = undefined;
-      if (S.online) void pullNow();
+      if (S.online) void shell.takeNews();
     });
     return pause;
   }

@@ -51,6 +51,7 @@ function putFirst(own: Following, portions: Following['portions']): void {
 /** A book that was read from its beginning, and takes a while. */
 const isLong = ({ isWhole, portions }: Following) => isWhole && portions.length >= LONG_WAY;
 
+const DOCUMENTS = ['sales', 'purchases', 'payments'];
 const LONGEST_TURN_MS = 10;
 /** How many times as long as a turn took the next one waits. */
 const REST = 3;
@@ -125,6 +126,10 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
     } else mergeOn(own);
   }
 
+  /** What was saved a moment ago, such as a new item, needs no documents that are still being read. */
+  const isAboutOthers = (portions: Following['portions']) =>
+    !makerOf(D, 'items') && !portions.some((rows) => !rows || DOCUMENTS.some((table) => rows.get(table)?.size));
+
   /** A document is on its way to the disk. Nobody asks again then for what was written before it. */
   function isStoring(): boolean {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
@@ -132,7 +137,7 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
   }
 
   function mergeOn(own: Following): void {
-    own.isRunning = shell.callIfThere('areDocumentsComing') === true;
+    own.isRunning = shell.callIfThere('areDocumentsComing') === true && !isAboutOthers(own.portions);
     if (own.isRunning) return void shell.documentsRead().then(() => mergeOn(own));
     own.isRunning = isStoring();
     if (own.isRunning) return void timers.after(AT_WORK_MS, () => mergeOn(own));

@@ -14,6 +14,11 @@ import { pullPosition } from './pull-position.ts';
 export interface PullFunctions {
   /** Gives the number of records that changed; never fails. */
   pullNow(onStatus?: (message: string) => void): Promise<number>;
+  /**
+   * Takes in what was just saved with the server. Ends when the lists have it; right behind the PIN at once, as the documents of all
+   * years are read before a pull.
+   */
+  takeNews(): Promise<unknown>;
   /** Pulls in the next pause of whoever uses the page: to take in what comes would hold up their taps. */
   pullInPause(): Promise<void>;
   /** The number of the server's change from which the book goes on. */
@@ -124,6 +129,13 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
   return {
     pullNow,
+    async takeNews() {
+      const pulled = pullNow();
+      if (!makerOf(D, 'invoices')) return pulled;
+      // The device book needs none of them, and the lists have its news of goods, people and accounts before.
+      const synced = globalThis.ZarlenDB?.sync?.triggerManualSync({ byItself: true });
+      synced?.then(() => callIfThere('refreshOfflineSalesBook')).catch(() => {});
+    },
     pullInPause: byItself.pullInPause,
     pullCursor,
     setPullCursor,

@@ -149,8 +149,10 @@ export function installUpload(shell: Shell): UploadFunctions {
     for (let run = 0, sent = 0; !areThere() && (run < 2 || sent > 0); run += 1) sent = (await uploadNow()).applied;
   }
 
-  async function patiently(sending: Promise<void>, ms: number): Promise<void> {
-    const done = sending.catch((error) => console.warn('[upload] stopped:', reasonOf(error, String(error))));
+  async function patiently(send: () => Promise<void>, ms: number): Promise<void> {
+    // What waits is known once the documents of all years are read, right behind the PIN. That is no fault of the line.
+    if (callIfThere('areDocumentsComing') && !(await shell.documentsForTap())) return;
+    const done = send().catch((error) => console.warn('[upload] stopped:', reasonOf(error, String(error))));
     await Promise.race([done, platform.timers.wait(ms)]);
   }
 
@@ -174,12 +176,12 @@ export function installUpload(shell: Shell): UploadFunctions {
           await globalThis.ZarlenDB?.pull?.startPull();
         }
       }
-      await patiently(send(), PATIENCE_MS);
+      await patiently(send, PATIENCE_MS);
     },
 
     async sendDocument(document) {
       const isThere = () => isTaken(document);
-      if (!isThere()) await patiently(sendUntil(isThere), PATIENCE_MS);
+      if (!isThere()) await patiently(() => sendUntil(isThere), PATIENCE_MS);
       return isThere();
     },
 
@@ -189,10 +191,7 @@ export function installUpload(shell: Shell): UploadFunctions {
       const lists: SyncMarks[][] = [D.customers, D.suppliers, D.items, D.accounts];
       const fresh = lists.flatMap((list) => list.filter((record) => !isOnServer(record) && !awaited.has(record)));
       if (fresh.length === 0) return;
-      await patiently(
-        sendUntil(() => fresh.every(isOnServer)),
-        FORM_PATIENCE_MS,
-      );
+      await patiently(() => sendUntil(() => fresh.every(isOnServer)), FORM_PATIENCE_MS);
       for (const record of fresh) awaited.add(record);
     },
 

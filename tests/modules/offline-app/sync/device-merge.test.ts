@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { offlinePurchase } from '../../../../packages/database/offline/purchase.ts';
 import { offlineSale } from '../../../../packages/database/offline/sale.ts';
 import { takeBack } from '../../../../packages/database/take-back.ts';
+import { installDeviceMerge } from '../../../../public/modules/offline-app/sync/device-merge.ts';
 import { hydration } from '../../../../public/services/book/hydrate.ts';
 import { send } from '../../../../public/shared/events.ts';
 import { identity, idOf, SHOP } from '../../../database/book.ts';
@@ -10,6 +11,7 @@ import { karim, otherShop } from '../../../fakes/karim.ts';
 import { moneyIn } from '../../../shared/money/fixture.ts';
 import { openDevice } from '../../../sync/appliers/feed.ts';
 import { newBrowser, openPage, openShop, type Page, PIN } from '../owner.ts';
+import { openShell } from '../shell.ts';
 
 const renderDashboard = vi.fn();
 const hydrate = vi.fn();
@@ -113,6 +115,35 @@ test('a sale of this business shows at once; one of another, or of another perso
   });
   saved(karim.tenantId);
   expect(page.text('#toast')).toContain('The sale is saved.');
+});
+
+test('behind the PIN a new item is in the lists before the documents of all years are read, and a sale follows them', async () => {
+  let areComing = true;
+  const book = {
+    areDocumentsComing: () => areComing,
+    documentsRead: () => vi.waitUntil(() => !areComing),
+    bookIsOpen: () => true,
+    bookLocked: () => false,
+    unsavedRows: () => new Set(),
+    persist: () => {},
+  };
+  const { refreshOfflineSalesBook } = openShell('', [() => book, installDeviceMerge]);
+  const rows = (table: string) => new Map([[table, new Set([1])]]);
+  const writtenRows = vi.fn(() => rows('products'));
+  const portionsOf = (_: unknown, written: ReturnType<typeof rows>) => [written];
+  vi.stubGlobal('ZarlenTenantSession', { context: () => ({ ...karim, role: 'owner' }) });
+  vi.stubGlobal('ZarlenDB', { db: { writtenRows } });
+  vi.stubGlobal('ZarlenHydrate', { hydrate, index, allPortions: () => [], portionsOf });
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
+  const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.keys()]);
+  refreshOfflineSalesBook(true);
+  refreshOfflineSalesBook();
+  expect(merged()).toEqual(['products']);
+  writtenRows.mockReturnValue(rows('sales'));
+  refreshOfflineSalesBook();
+  expect(merged()).toEqual([]);
+  areComing = false;
+  await vi.waitFor(() => expect(merged()).toEqual(['sales']));
 });
 
 test('a large book comes in portions, and what is sold meanwhile comes first', async () => {

@@ -357,6 +357,19 @@ describe('by itself,', () => {
     expect(pushes(sender)).toHaveLength(1);
   });
 
+  test('behind the PIN the form waits for them, however long the documents of all years take', async () => {
+    const { book, network, platform, shell } = sender;
+    network.answer('POST /api/sync/push', answerAll('applied'));
+    change();
+    book.areDocumentsComing.mockReturnValue(true);
+    const reading = platform.timers.wait(60_000).then(() => book.areDocumentsComing.mockReturnValue(false));
+    book.documentsForTap.mockReturnValue(reading.then(() => true));
+    book.documentsRead.mockReturnValue(reading.then(() => {}));
+    const isThere = shell.sendNewRecords().then(() => isOnServer(shell.D.customers.at(-1)));
+    await platform.advance(60_000);
+    expect(await isThere).toBe(true);
+  });
+
   test('a customer whom the server doesn’t take holds up one form, and not each one after it', async () => {
     const { network, shell } = sender;
     network.answer('POST /api/sync/push', answerAll('failed', 'Busy'));
