@@ -194,7 +194,10 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string, read
   function read(bytes: number): void {
     if (!left) return;
     const end = endOfRow(left, bytes);
-    rows.push(...(readRows(`[${toText(left.subarray(1, end))}]`, list) as Row[]));
+    const isWhole = left === json && end + 1 === json.length;
+    // To put brackets around a text copies it.
+    const text = isWhole ? toText(json) : `[${toText(left.subarray(1, end))}]`;
+    rows.push(...(readRows(text, list) as Row[]));
     left = end + 1 < left.length ? left.subarray(end) : undefined;
   }
 

@@ -1,6 +1,6 @@
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { useOf } from '../../../platform/page-use.ts';
-import { whenIdle } from '../../../platform/when-idle.ts';
+import { idleTurn, whenIdle } from '../../../platform/when-idle.ts';
 import { isBookOpening, lacksDocuments } from '../../../shared/device-book.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -89,13 +89,22 @@ async function readGoods(shell: Shell, { readSoon }: FoundCopy, isWanted: () => 
   const { D, platform } = shell;
   const unread = (['customers', 'suppliers', 'items'] as const).filter((name) => makerOf(D, name));
   if (unread.length === 0) return;
-  await platform.timers.wait(TILL_OPENS_MS);
+  await tillShown(shell);
   while (isWanted() && readSoon?.()) await nextTurn('background');
   for (const name of unread) {
     if (!isWanted()) return;
     void D[name];
     await nextTurn('background');
   }
+  await useOf(platform).behindKeys()();
+  if (!isWanted()) return;
   shell.callIfThere('countParties');
   shell.redrawPage('pos');
+}
+
+/** Ends once the first goods are there to be tapped. Behind the PIN may stand another page. */
+async function tillShown({ $, platform: { clock, timers } }: Shell): Promise<void> {
+  const end = clock.elapsed() + TILL_OPENS_MS;
+  while (!$('#posGrid [data-add]') && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
+  await idleTurn(timers);
 }
