@@ -115,8 +115,7 @@ export function editMaster(
   const stamps = given ?? stampsNow(call, fields);
   const { table, more, settle }: Master = MASTERS[kind];
   const held = readStamps(call, kind, id);
-  const later = laterEdits(call, kind, id, stamps);
-  const newer = Object.keys(fields).filter((field) => later[field]);
+  const newer = Object.keys(fields).filter((field) => (stamps[field] ?? '') > (held[field] ?? ''));
   const row = findMaster(call, kind, id) ?? {};
   const differs = (field: string) => row[columnOf(kind, field)] !== fields[field];
   const changed = newer.filter(differs);
@@ -147,12 +146,6 @@ export function editMaster(
   publishChange(call, kind, 'UPDATE', id);
   keepTrail(call, kind, id, changed, row);
   return true;
-}
-
-/** The edits that are newer than what the book has. */
-export function laterEdits(call: LedgerCall, kind: MasterKind, id: string, stamps: FieldStamps): FieldStamps {
-  const held = readStamps(call, kind, id);
-  return Object.fromEntries(Object.entries(stamps).filter(([field, at]) => at > (held[field] ?? '')));
 }
 
 /**

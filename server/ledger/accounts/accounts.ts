@@ -117,7 +117,6 @@ export function moveAccount(
   call: LedgerCall,
   account: SqlRow,
   { code = String(account.code), type = account.type as AccountType }: Partial<Pick<NewAccount, 'code' | 'type'>>,
-  stamps?: FieldStamps,
 ): void {
   if (code === account.code && type === account.type) return;
   const id = String(account.id);
@@ -138,7 +137,7 @@ export function moveAccount(
     refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);
   }
   if (held) giveUpCode(call, held);
-  editMaster(call, 'account', id, { code, type }, stamps);
+  editMaster(call, 'account', id, { code, type });
   if (code !== account.code) renameInSchedules(call, String(account.code), code);
 }
 

@@ -28,15 +28,7 @@ import { findDocument, type Posted, postExpense, postJournal, postPurchase, post
 import { addEmployee, employeeNumbers } from '../employees.ts';
 import { stamp } from '../feed.ts';
 import { registerAsset } from '../fixed-assets.ts';
-import {
-  createMaster,
-  editMaster,
-  type FieldStamps,
-  type Fields,
-  findMaster,
-  laterEdits,
-  type MasterKind,
-} from '../masters.ts';
+import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, type MasterKind } from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { postPayment } from '../money/post-payment.ts';
 import { freeCode } from '../next-code.ts';
@@ -229,9 +221,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       const known = findMaster(call, 'account', id);
       if (known && known.sync_state !== 'deleted') {
         // The device may know it by an earlier code, or by the one that it gave it first: that is no edit.
-        const later = laterEdits(call, 'account', id, edited);
-        const moved = { ...(later.code && { code: terms.code }), ...(later.type && { type: terms.type }) };
-        moveAccount(call, known, moved, later);
+        moveAccount(call, known, {
+          ...(edited.code && { code: terms.code }),
+          ...(edited.type && { type: terms.type }),
+        });
         const outcome = merge(call, 'account', id, change, fields);
         if (opening !== 0) stateOpening(call, { ...terms, id }, opening);
         return outcome;
@@ -271,12 +264,15 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
           mayDo(call, 'parties.customers.edit') ? terms.credit_limit_minor : undefined,
         ),
       };
+      const edited = stampsOf(call, change, fields);
+      const { display_name: entered = '' } = edited;
       createMaster(
         call,
         'party',
         id,
         { ...fields, ...limit, party_type, currency, opening_balance_minor },
-        stampsOf(call, change, fields),
+        // Who mends it before the server's answer is there does so after having entered it, not after its arrival.
+        { ...(entered && { opening_balance_minor: entered }), ...edited },
       );
       postPartyOpening(call, { id, type: party_type, name: terms.display_name }, opening_balance_minor);
       return {};

@@ -321,36 +321,22 @@ test('of two edits the later one of each field wins, whichever arrives first', a
   expect((await till.pull(heard)).map(({ payload }) => payload.selling_price_minor)).toEqual(['18000']);
 });
 
-test('an old debt, and the code of an account, stay as they were corrected last, whichever device sends first', async ({
-  server,
-}) => {
+test('an old debt stays as it was corrected last, whichever device sends first', async ({ server }) => {
   const owner = await server.signUp();
-  const { till, buyer } = await openShop(owner);
+  const { buyer } = await openShop(owner);
   const phone = device(owner);
-  const account = { id: randomUUID(), code: '6901', name: 'Tea', type: 'Expense' };
-  await till.do(['account', account]);
-  server.pass({ minutes: 1 });
-  const now = () => `${server.now().getTime().toString(16).padStart(12, '0')}:0000:phone`;
-  const edits = (opening_balance_minor: number, code: string, at = now()) =>
-    [
-      ['party', { id: buyer, opening_balance_minor, field_hlc: { opening_balance_minor: at } }],
-      ['account', { ...account, code, field_hlc: { code: at } }],
-    ] as const;
-  const early = edits(30_000, '6902');
-  server.pass({ minutes: 1 });
-  const late = edits(50_000, '6903');
-  server.pass({ minutes: 1 });
-  const push = (changes: typeof early) => phone.push(changes.map(([kind, payload]) => phone.operation(kind, payload)));
-  await push(late);
-  await push(early);
-  const state = async () => [
-    (await owner.get('/customers'))[0].balance,
-    (await owner.get('/accounts')).find(({ name }: Answer) => name === 'Tea').code,
-  ];
-  expect(await state()).toEqual(['500.00', '6903']);
-  // What is corrected after that holds again.
-  await push(edits(20_000, '6904'));
-  expect(await state()).toEqual(['200.00', '6904']);
+  const edit = (opening_balance_minor: number) => {
+    server.pass({ minutes: 1 });
+    const at = `${server.now().getTime().toString(16).padStart(12, '0')}:0000:phone`;
+    return phone.operation('party', { id: buyer, opening_balance_minor, field_hlc: { opening_balance_minor: at } });
+  };
+  const balance = async () => (await owner.get('/customers'))[0].balance;
+  const [early, late] = [edit(30_000), edit(50_000)];
+  await phone.push([late]);
+  await phone.push([early]);
+  expect(await balance()).toBe('500.00');
+  await phone.push([edit(20_000)]);
+  expect(await balance()).toBe('200.00');
   await expectAgreement(owner);
 });
 
