@@ -55,7 +55,7 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
       S.bizUnsent = true;
       keepSwitches(shell);
       apply();
-      shell.persist();
+      save();
       if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) sendBusinessType();
       else shell.toast(SENT_LATER);
     });
@@ -125,6 +125,12 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
     }
   }
 
+  /** At once: the next save may wait for the documents of all years, and a page that is loaded anew before takes the book's switches. */
+  function save(): void {
+    shell.persist();
+    void callIfThere('persistAll', businessOwner().holds);
+  }
+
   function turnSetting(name: string): void {
     const setting = SWITCHES.find((known) => known === name);
     if (!setting) return;
@@ -133,7 +139,7 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
     if (setting in DEVICE_SWITCHES) keepOnDevice(local, setting as keyof typeof DEVICE_SWITCHES, S[setting]);
     else keepSwitches(shell);
     apply();
-    shell.persist();
+    save();
     // Sends what was written while automatic sending was off.
     if (setting === 'autoUp' && S.autoUp) callIfThere('autoUpload');
   }
