@@ -1,3 +1,4 @@
+import { makeRoom } from './make-room.ts';
 import type { Timers } from './platform.ts';
 
 /** A database of the browser. It opens when it is first needed, once for all who use this object. */
@@ -112,6 +113,8 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
       } catch (error) {
         undo(transaction);
         await ended.catch(() => {});
+        // Whoever tries again then finds it.
+        if ([error, transaction.error].some(isFull)) await makeRoom(timers);
         throw error;
       } finally {
         over.abort();
@@ -127,6 +130,8 @@ export function answerOf<Result>(request: IDBRequest<Result>): Promise<Result> {
     request.onerror = () => reject(request.error);
   });
 }
+
+const isFull = (error: unknown) => error instanceof DOMException && error.name === 'QuotaExceededError';
 
 const timedOut = () => new Error('IndexedDB open timed out');
 

@@ -1,4 +1,5 @@
 import { ask } from './network.ts';
+import { PREPARATION } from './preparation.ts';
 import { RELEASE_HEADER, validRelease } from './release.ts';
 import { messageOf, type Tab, type WorkerScope } from './scope.ts';
 import type { Snapshots } from './snapshots.ts';
@@ -15,6 +16,7 @@ export function createMessages(scope: WorkerScope, { snapshots, tabs, notifyClie
   const handlers = new Map<unknown, (id: string, release: string) => Promise<void>>([
     ['ZARLEN_UI_RELEASE_HELLO', hello],
     ['ZARLEN_UI_RELEASE_CHECK', check],
+    ['ZARLEN_UI_ROOM_NEEDED', makeRoom],
     ['SKIP_WAITING', () => scope.skipWaiting()],
   ]);
 
@@ -50,5 +52,11 @@ export function createMessages(scope: WorkerScope, { snapshots, tabs, notifyClie
     const own = await tabs.clientRelease(id);
     if (!validRelease(offered) || !own || own === offered) return;
     await notifyClient(id, 'update', 'A newer UI is available. Finish or save current work before reloading.', own);
+  }
+
+  /** The device has no room for the books. Tabs that are open keep their releases. */
+  async function makeRoom(id: string) {
+    await scope.exclusive(PREPARATION, () => snapshots.pruneSnapshots(2)).catch(() => {});
+    (await scope.clients.get(id))?.postMessage({ type: 'ZARLEN_UI_ROOM_MADE' });
   }
 }

@@ -15,6 +15,8 @@ import { type ReleaseRecord, type Snapshot, type Snapshots, UI_CACHE_PREFIX } fr
 /** 24 MiB. */
 const MAX_SNAPSHOT_BYTES = 25_165_824;
 const DOWNLOADERS = 6;
+/** Whoever holds this lock may delete what belongs to no release. */
+export const PREPARATION = 'zarlen-ui-preparation';
 /** Where the server lists the files of its release, as the build lists them for the worker. */
 const ASSET_LIST = '/sw-assets.json';
 
@@ -35,7 +37,7 @@ export function createPreparation(scope: WorkerScope, snapshots: Snapshots) {
     }
     const running = builds.get(release);
     if (running) return running;
-    const build = scope.exclusive('zarlen-ui-preparation', () => prepare(release, shell));
+    const build = scope.exclusive(PREPARATION, () => prepare(release, shell));
     builds.set(release, build);
     return build.finally(() => builds.delete(release));
   };

@@ -212,6 +212,17 @@ describe('an update', () => {
     expect(await stored(caches)).toEqual(['r2']);
   });
 
+  test('leaves the books the room of releases which nobody uses any more', async () => {
+    const { site, worker, tabs, caches } = await visited();
+    site.release = 'r2';
+    await worker.open('b');
+    await worker.say('b', 'ZARLEN_UI_ROOM_NEEDED');
+    expect(await stored(caches)).toEqual(['r1', 'r2']);
+    tabs.delete('a');
+    expect(await worker.say('b', 'ZARLEN_UI_ROOM_NEEDED')).toEqual({ type: 'ZARLEN_UI_ROOM_MADE' });
+    expect(await stored(caches)).toEqual(['r2']);
+  });
+
   test('is prepared once, however many pages and workers want it', async () => {
     const { site, worker, another, caches } = await visited();
     site.release = 'r2';
