@@ -68,6 +68,9 @@ export const isKeptByPageOnly = (): boolean =>
   globalThis.ZarlenDB?.db?.persistenceHealth?.().ok === false ||
   globalThis.ZarlenOpeningBooks?.saveFailed?.() === true;
 
+/** For what is said until the book is open, and then withdrawn: after an update, that of a large shop takes a slow phone half a minute. */
+export const SAID_UNTIL_OPEN_MS = 120_000;
+
 declare global {
   var ZarlenDB: DeviceBook | undefined;
   /** The engine's side of the open book. */

@@ -3,7 +3,7 @@ import { awaitsBusiness } from '../../../local/goods-ahead.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
-import { isBookOpening } from '../../../shared/device-book.ts';
+import { isBookOpening, SAID_UNTIL_OPEN_MS } from '../../../shared/device-book.ts';
 import type { SyncMarks } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { postBill, sellerSnapshot } from './post-bill.ts';
@@ -71,7 +71,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const isTheirs = () => seller.holds() && !shell.bookLocked();
     const press = {};
     waiting = press;
-    if (isBookOpening() || isComing()) toast(BOOK_OPENING);
+    if (isBookOpening() || isComing()) toast(BOOK_OPENING, SAID_UNTIL_OPEN_MS);
     // After failed attempts, the next one by itself may be a minute away.
     if (isOnline() && checks.lackRules()) attempt(() => shell.callIfThere('learnServerTaxRate'));
     while (isBookOpening() && isTheirs()) await timers.wait(STEP_MS);

@@ -3,7 +3,7 @@ import { clearProblem } from '../../../services/dialogs/empty-fields.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isVisible } from '../../../services/shell-accessibility/layers.ts';
 import { wasNotSent } from '../../../shared/api-error.ts';
-import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts';
+import { deviceBookOpened, isBookOpening, SAID_UNTIL_OPEN_MS } from '../../../shared/device-book.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -40,6 +40,8 @@ declare module '../context.ts' {
 
 const EDITED_LISTS = { customer: 'customers', supplier: 'suppliers', item: 'items' } as const;
 
+const OPENING = 'Opening your books…';
+
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement | HTMLButtonElement;
 const CONTROLS = 'input, select, textarea, button';
 /** Fields to which Enter leads. Of chips, the chosen one stands for all; from long texts no Enter leads on. */
@@ -68,8 +70,9 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   async function openLater(kind: string, record: object | undefined, fill: () => void): Promise<void> {
     const owner = businessOwner();
     const own = asked;
-    shell.toast('Opening your books…');
+    shell.toast(OPENING, SAID_UNTIL_OPEN_MS);
     await deviceBookOpened();
+    shell.withdraw(OPENING);
     if (!owner.holds() || own !== asked) return;
     showForm(kind, record);
     fill();
