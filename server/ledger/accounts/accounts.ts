@@ -87,8 +87,8 @@ export function codeOfNew(
 }
 
 /**
- * Puts accounts into the chart again to which a device posted before it heard that they were deleted. One that holds money is in
- * use again, too: the money is there.
+ * Puts accounts into the chart again to which a device posted before it heard that they were deleted or are out of use: the money
+ * is there. What others pay by bank doesn't go there again.
  */
 export function bringBackAccounts(call: LedgerCall, document: Readonly<Record<string, unknown>>): void {
   const { cash_account_id, expense_account_id, lines, payment_splits: sources } = document;
@@ -98,7 +98,8 @@ export function bringBackAccounts(call: LedgerCall, document: Readonly<Record<st
   for (const id of new Set([...money, expense_account_id, ...idsIn(lines, 'account_id')])) {
     const account = isUuid(id) ? findMaster(call, 'account', id) : undefined;
     const isDeleted = account?.sync_state === 'deleted';
-    const isClosed = account?.active === 0 && money.includes(id);
+    // What was spent is posted to an account that is out of use, too.
+    const isClosed = account?.active === 0 && id !== expense_account_id;
     if (!account || !(isDeleted || isClosed)) continue;
     const code = String(account.code).replace(`~${id}`, '');
     const isTaken = (wanted: string) =>
@@ -109,6 +110,10 @@ export function bringBackAccounts(call: LedgerCall, document: Readonly<Record<st
       ]) !== undefined;
     const free = isTaken(code) ? nextOwnCode(code, isTaken) : code;
     editMaster(call, 'account', String(id), { code: free ?? String(account.code), active: 1 });
+    const main = call.book.get('SELECT id FROM server_bank_accounts WHERE account_id = ? AND is_main = 1', [
+      String(id),
+    ]);
+    if (main) editMaster(call, 'bank_account', String(main.id), { is_main: 0 });
   }
 }
 

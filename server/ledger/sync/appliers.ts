@@ -188,6 +188,8 @@ function stampsOf(call: Call, { payload, hlc }: Change, fields: Fields): FieldSt
     : Object.fromEntries(Object.keys(given(fields)).map((field) => [field, counted(sent)]));
 }
 
+const EARLIEST = encodeHlc({ physical: 0, logical: 0, node: 'server' });
+
 const given = (fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null));
 
@@ -264,15 +266,13 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
           mayDo(call, 'parties.customers.edit') ? terms.credit_limit_minor : undefined,
         ),
       };
-      const edited = stampsOf(call, change, fields);
-      const { display_name: entered = '' } = edited;
       createMaster(
         call,
         'party',
         id,
         { ...fields, ...limit, party_type, currency, opening_balance_minor },
-        // Who mends it before the server's answer is there does so after having entered it, not after its arrival.
-        { ...(entered && { opening_balance_minor: entered }), ...edited },
+        // Whoever mends it has seen it, whatever their clock says: also before the server's answer is there.
+        { opening_balance_minor: EARLIEST, ...stampsOf(call, change, fields) },
       );
       postPartyOpening(call, { id, type: party_type, name: terms.display_name }, opening_balance_minor);
       return {};

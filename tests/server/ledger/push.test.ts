@@ -340,6 +340,28 @@ test('an old debt stays as it was corrected last, whichever device sends first',
   await expectAgreement(owner);
 });
 
+test('an old debt that is mended while its customer is on a slow way to the server is mended, also where the clock is fast', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const phone = device(owner);
+  const id = randomUUID();
+  const now = () => `${(server.now().getTime() + 600_000).toString(16).padStart(12, '0')}:0000:phone`;
+  const debt = (opening_balance_minor: number, field: string) => {
+    const payload = { id, party_type: 'customer', display_name: 'Bilal', opening_balance_minor };
+    return phone.operation('party', { ...payload, field_hlc: { [field]: now() } });
+  };
+  const entered = { ...debt(30_000, 'display_name'), hlc: now() };
+  server.pass({ seconds: 3 });
+  const mended = debt(50_000, 'opening_balance_minor');
+  server.pass({ seconds: 5 });
+  await phone.push([entered]);
+  const hlc = now();
+  server.pass({ seconds: 1 });
+  await phone.push([{ ...mended, hlc }]);
+  expect((await owner.get('/customers'))[0].balance).toBe('500.00');
+});
+
 test('an edit that waited on a phone whose clock is fast is no newer than it was', async ({ server }) => {
   const owner = await server.signUp();
   const { rice } = await openShop(owner);
@@ -592,7 +614,7 @@ test('a service that a device sold before it heard that its income account was d
   expect(rows.find(({ code }: { code: string }) => code === '4000').c).toBe('20.00');
 });
 
-test('what a device spent or received through accounts before it heard that they were deleted stands there', async ({
+test('what a device spent or received through accounts before it heard that they were deleted or closed stands there', async ({
   server,
 }) => {
   const owner = await server.signUp();
@@ -603,9 +625,15 @@ test('what a device spent or received through accounts before it heard that they
   for (const id of [tea.id, fuel.id, bank.account_id]) await owner.delete(`/accounts/${id}`);
   // Its code stands for something else by now.
   await open('6950', 'Rickshaw');
+  const [gifts, closed] = [
+    await open('6970', 'Gifts'),
+    { code: '6970', name: 'Gifts', type: 'Expense', active: false },
+  ];
+  await owner.put(`/accounts/${gifts.id}`, closed);
   const lines = [
     { account_id: tea.id, account_code: '6950', debit_minor: 700 },
-    { account_code: '1000', credit_minor: 700 },
+    { account_id: gifts.id, account_code: '6970', debit_minor: 200 },
+    { account_code: '1000', credit_minor: 900 },
   ];
   const money = { cash_account_id: bank.account_id, amount_minor: 400 };
   await till.do(
@@ -618,5 +646,7 @@ test('what a device spent or received through accounts before it heard that they
   );
   const { rows }: Answer = await owner.get('/ledger/trial-balance');
   const balances = rows.map(({ name, net_debit }: Answer) => `${name} ${net_debit}`);
-  expect(balances).toEqual(expect.arrayContaining(['Tea 7.00', 'Fuel 4.00', 'Savings 5.00']));
+  expect(balances).toEqual(expect.arrayContaining(['Tea 7.00', 'Fuel 4.00', 'Gifts 2.00', 'Savings 5.00']));
+  // It was the main account at a bank. What others pay by bank must not go there again.
+  expect(await owner.get('/bank-accounts')).toMatchObject([{ name: 'Savings', is_main: false }]);
 });
