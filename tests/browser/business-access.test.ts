@@ -83,6 +83,8 @@ test('while a module is switched on, the others can’t be pressed, and afterwar
   await off.first().click();
   expect(await off.last().isDisabled()).toBe(true);
   answer();
+  // They are written anew, and folded again.
+  await off.first().waitFor({ state: 'hidden' });
   await office.getByText('What needs what').click();
   await expect.poll(() => off.count()).toBeLessThan(before);
   expect(await off.last().isEnabled()).toBe(true);

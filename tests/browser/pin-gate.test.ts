@@ -128,7 +128,7 @@ test('a shop that was opened while the line behind its router was dead uploads b
   shop.expectError(/net::ERR_|sync failed|background sync|Failed to fetch/i);
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await page.waitForFunction(() => ZarlenDB?.db);
+  await page.waitForFunction(() => ZarlenDB?.db?.cursor());
   await page.evaluate(async () => {
     await ZarlenBookLock?.setPin('482916');
     await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
@@ -167,7 +167,9 @@ test('whoever locks a new device while its book is still opening sells once the 
     await ZarlenBookLock?.setPin('482916');
     ZarlenBookLock?.lock();
   });
-  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'initializing');
+  // It gives up, unless it had hardly begun: then it waits for the PIN.
+  const hasGivenUp = () => globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'initializing';
+  await page.waitForFunction(hasGivenUp, undefined, { timeout: 5000 }).catch(() => {});
   await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
   await page.keyboard.press('Enter');
   await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'booted');
@@ -179,7 +181,7 @@ test('while the server makes the books ready after an update, a device sells fro
   shop.expectError(/status of 503|made ready|sync failed|background sync/i);
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await page.waitForFunction(() => ZarlenDB?.db);
+  await page.waitForFunction(() => ZarlenDB?.db?.cursor());
   await page.evaluate(async () => {
     await ZarlenBookLock?.setPin('482916');
     await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);

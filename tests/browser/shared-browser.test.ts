@@ -53,7 +53,8 @@ async function addCustomer(page: Page, name: string): Promise<void> {
 }
 
 test('who owns a shop and works in another changes between both', async ({ shop }) => {
-  shop.expectError(/status of (401|403)/);
+  // What the page still asks for the business that it leaves is refused.
+  shop.expectError(/status of (401|403|409)/);
   const cashier = await shop.server.hire(shop.owner, 'cashier');
   const page = await shop.open({ signedIn: false, width: 360 });
   await signIn(page, cashier);
@@ -62,6 +63,8 @@ test('who owns a shop and works in another changes between both', async ({ shop 
   await page.getByRole('button', { name: 'Own shop' }).click();
   await shellOf(page, 'Own shop');
 
+  // The first page may open only then, and closes what lies open over it.
+  await page.waitForFunction(() => ZarlenBusinessAccess?.snapshot());
   await page.getByRole('button', { name: 'More options' }).click();
   await page.locator('#workspaceBusiness').click();
   await page.getByRole('button', { name: 'Corner shop' }).click();

@@ -12,7 +12,8 @@ async function openShell(shop: Shop, view?: View): Promise<Page> {
 
 async function entered(page: Page) {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await page.waitForFunction(() => globalThis.DodevaVearchNavigation);
+  // Before the page knows the person's rights, it opens only the last of the pages that are asked for at once.
+  await page.waitForFunction(() => globalThis.DodevaVearchNavigation && ZarlenBusinessAccess?.snapshot());
 }
 
 const go = (page: Page, id: string) => page.evaluate((name) => ZarlenOpeningBooks?.go?.(name), id);

@@ -9,6 +9,7 @@ import { WITHOUT_PAY } from '../../../services/payroll/without-pay.ts';
 import { isPaidMonthly, type PayTotal, paySettings, payTotals } from '../../../services/reports/registers.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
 import type { ReportRow } from '../../../shared/drawn-report.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { AttendanceDay, Employee } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -44,6 +45,8 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
   const enable = $<HTMLButtonElement>('#payGateBtn');
   /** Each that was added here stands out once. */
   const seen = new WeakSet<Employee | AttendanceDay>();
+  /** How often the server was asked whether payroll is on: only its last answer counts. */
+  let asked = 0;
 
   post?.addEventListener('click', () => void postWages(post));
   enable?.addEventListener('click', () => void switchOn(enable));
@@ -112,10 +115,11 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
   }
 
   async function askForGate(): Promise<void> {
+    asked += 1;
     const uploader = server();
     if (!uploader || !isShown()) return showGate(false);
     if (!shell.moduleIsEnabled('payroll')) return showGate(true);
-    const isCurrent = shell.captureWriteView();
+    const latest = businessOwner(() => [asked]);
     let isOff = false;
     try {
       const settings = await uploader.get('/payroll/settings');
@@ -123,7 +127,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
     } catch (error) {
       isOff = codeOf(error) === 'MODULE_NOT_ENABLED';
     }
-    if (isCurrent()) showGate(isOff);
+    if (latest.holds()) showGate(isOff);
   }
 
   async function switchOn(button: HTMLButtonElement): Promise<void> {
@@ -135,8 +139,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
       await shell.postCanonical('/modules/enable', { modules: ['payroll'] });
       await shell.postCanonical('/payroll/enable', {});
       await shell.refreshMerchantModules();
-      if (!isCurrent()) return;
-      shell.toast('Payroll enabled');
+      if (isCurrent()) shell.toast('Payroll enabled');
       await askForGate();
     } catch (error) {
       if (isCurrent()) shell.toast(reasonOf(error, 'Could not enable payroll'));

@@ -92,9 +92,12 @@ export function posCredit(values: CounterValues): void {
     return;
   }
   const choices = values.customerChoices();
-  if (picker) offerChoices(picker, choices);
   $('#posCustSearch')?.classList.toggle('hide', choices.length <= LONG_LIST);
-  if (picker) picker.value = cust(COUNTER_STATE.cust)?.c ?? '';
+  // Who is being pressed is told once the button is up: until then the customer before would take their place again.
+  if (picker && !picker.matches(':active')) {
+    offerChoices(picker, choices);
+    picker.value = cust(COUNTER_STATE.cust)?.c ?? '';
+  }
 
   const host = $('#posCredit');
   try {
