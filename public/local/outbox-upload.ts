@@ -26,6 +26,8 @@ export interface UploadedBatch {
   held: boolean;
   /** Operations that have left the queue: the server has them now, or a person has dropped them there. */
   uploaded: number;
+  /** How many of them were dropped; nothing where none was. */
+  dropped?: number;
   /** Why each of the others stays, in the server's words. */
   reasons: string[];
 }
@@ -34,6 +36,11 @@ const sentHere = new Set<unknown>();
 
 /** Whether this page has sent the record. Without a PIN, it may be one that the last visit left, and in no list here. */
 export const wasSentHere = (recordId: unknown): boolean => sentHere.has(recordId);
+
+const leftOut = new Set<unknown>();
+
+/** Whether this page has heard that a person left the record out of the books. */
+export const wasLeftOut = (recordId: unknown): boolean => leftOut.has(recordId);
 
 /**
  * Sends the next batch of the book's queue and settles it. Whoever uploads does it here, so that all treat the queue
@@ -71,6 +78,7 @@ export async function uploadBatch(
 
   const reasons: string[] = [];
   let uploaded = 0;
+  let dropped = 0;
   // One transaction, so that the book is stored once for the whole batch.
   book.raw().transaction(() => {
     for (const [at, row] of rows.entries()) {
@@ -81,13 +89,17 @@ export async function uploadBatch(
       if (reason === null) {
         sentHere.add(row.entity_id);
         uploaded += 1;
+        if (!answers.get(id)?.dropped) continue;
+        leftOut.add(row.entity_id);
+        dropped += 1;
         continue;
       }
       reasons.push(reason);
       tried.add(id);
     }
   });
-  if (rows.length === 0 || uploaded + reasons.length > 0) return { held: false, uploaded, reasons };
+  if (rows.length === 0 || uploaded + reasons.length > 0)
+    return { held: false, uploaded, reasons, ...(dropped > 0 && { dropped }) };
   // Another upload has settled this whole batch meanwhile. Goes on with the next one.
   owner.verify();
   return uploadBatch(book, send, { limit, tried });

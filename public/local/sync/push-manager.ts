@@ -69,7 +69,7 @@ export class SyncPushManager extends Transfer<'pushing', PushStatus> {
       const batch = await uploadBatch(this.#book, send, { tried });
       if (batch.held) throw new ApiError(UPLOADS_HELD, { code: 'UPLOADS_HELD' });
       if (isEmpty(batch)) return;
-      this.operationsPushed += batch.uploaded;
+      this.operationsPushed += batch.uploaded - (batch.dropped ?? 0);
       this.operationsFailed += batch.reasons.length;
       this.progress();
       await this.platform.timers.wait(BETWEEN_BATCHES_MS);

@@ -185,9 +185,14 @@ async function drainOutbox(
     }
   };
   try {
-    const { held, uploaded, reasons } = await uploadBatch(book, sendOrNote, limit === undefined ? {} : { limit });
+    const {
+      held,
+      uploaded,
+      dropped = 0,
+      reasons,
+    } = await uploadBatch(book, sendOrNote, limit === undefined ? {} : { limit });
     if (held) return { uploaded: 0, failed: 0, held: 'counter-save-unconfirmed' };
-    return { uploaded, failed: reasons.length, pending: book.pendingCount(), reasons };
+    return { uploaded: uploaded - dropped, failed: reasons.length, pending: book.pendingCount(), reasons };
   } catch (error) {
     if (!failure) throw error;
     return { uploaded: 0, ...failure, pending: book.pendingCount() };

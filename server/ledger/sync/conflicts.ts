@@ -9,6 +9,7 @@ import { majorText } from '../amounts.ts';
 import { forgetErased } from '../compliance/erase-contact.ts';
 import { findMaster } from '../masters.ts';
 import { APPLIERS } from './appliers.ts';
+import { wake } from './listeners.ts';
 import type { Operation } from './push.ts';
 
 /** What a role needs to decide about a refused operation. */
@@ -112,7 +113,7 @@ export function conflictStats({ book, now }: Call) {
 }
 
 /** Settles conflicts and gives the number of those that were open. */
-export function settleConflicts({ book, now }: Call, ids: readonly string[], decision: Decision): number {
+export function settleConflicts({ book, now, tenant }: Call, ids: readonly string[], decision: Decision): number {
   const open = [...new Set(ids)].filter((id) => book.get(`SELECT 1 ${OPEN} AND id = ?`, [id]));
   for (const id of open) {
     book.run('UPDATE server_conflicts SET resolution = ?, resolved_at = ? WHERE id = ?', [
@@ -121,6 +122,8 @@ export function settleConflicts({ book, now }: Call, ids: readonly string[], dec
       id,
     ]);
   }
+  // The device that sent it counts it until it asks again.
+  if (open.length > 0) wake(tenant.id);
   return open.length;
 }
 

@@ -1,5 +1,6 @@
 import { REFUSED } from '../../../../packages/database/held-operations.ts';
-import type { Phrase } from '../../../core/phrases.ts';
+import { type Phrase, say } from '../../../core/phrases.ts';
+import { wasLeftOut } from '../../../local/outbox-upload.ts';
 import { refusedByServer } from '../../../services/sync/shell-upload-run.ts';
 import { lacksDocuments } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
@@ -16,6 +17,8 @@ declare module '../context.ts' {
 }
 
 const NOTE = 'refusedByServer';
+/** In the words of the server, which says it to whoever settles the same thing too late. */
+const LEFT_OUT = 'This was dropped already, and is not in the books. Enter it again if it belongs there.';
 
 /**
  * Says at once that the server refused what this device had called complete: a sale whose customer has left, for instance. The
@@ -23,8 +26,11 @@ const NOTE = 'refusedByServer';
  */
 export function installServerRefusals(shell: Shell): ServerRefusalFunctions {
   const { page } = shell.platform;
-  /** Undefined until the queue was read: what was refused on an earlier visit stands under Sync & Backup. */
-  let known: ReadonlySet<string> | undefined;
+  /**
+   * By their ids, with the numbers of sales. Undefined until the queue was read: what was refused on an earlier visit stands under
+   * Sync & Backup.
+   */
+  let known: ReadonlyMap<string, string | undefined> | undefined;
 
   listen(page, 'zarlen:tenant-reset', () => {
     known = undefined;
@@ -44,7 +50,11 @@ export function installServerRefusals(shell: Shell): ServerRefusalFunctions {
         action: { label: 'Sync Conflicts', run: () => void shell.go('conflicts') },
       });
     }
-    known = new Set(refused.map(([id]) => id));
+    // Whoever has just left it out knows it.
+    const gone = [...(before ?? [])].flatMap(([id, number]) => (wasLeftOut(id) ? (number ?? say('A record')) : []));
+    if (gone.length > 0 && shell.callIfThere('shownPage') !== 'conflicts')
+      shell.toast(`${gone.join(', ')} · ${say(LEFT_OUT)}`);
+    known = new Map(refused.map(([id]) => [id, before?.get(id) ?? numberOf(id)]));
     const fresh = refused.filter(([id]) => before?.has(id) === false);
     const [id, operation] = fresh[0] ?? [];
     if (!id) return;
@@ -53,9 +63,13 @@ export function installServerRefusals(shell: Shell): ServerRefusalFunctions {
     void shell.callIfThere('learnServerTaxRate');
   });
 
-  function refusalFor(id: string, error: string | null | undefined, count = 1): Phrase {
+  function numberOf(id: string): string | undefined {
     const sale = lacksDocuments(shell.D) ? undefined : shell.invByUid(id);
-    return refusedByServer(count, sale?.ref ?? sale?.no, error?.slice(REFUSED.length));
+    return sale?.ref ?? sale?.no;
+  }
+
+  function refusalFor(id: string, error: string | null | undefined, count = 1): Phrase {
+    return refusedByServer(count, numberOf(id), error?.slice(REFUSED.length));
   }
 
   return {

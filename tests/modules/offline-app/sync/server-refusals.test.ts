@@ -1,12 +1,14 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import { type SendOperations, uploadBatch } from '../../../../public/local/outbox-upload.ts';
 import { installServerRefusals } from '../../../../public/modules/offline-app/sync/server-refusals.ts';
 import { type SyncPresentation, send } from '../../../../public/shared/events.ts';
+import { openBook } from '../../../database/book.ts';
 import { openShell } from '../shell.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
-test('a sale that the server refuses is named at once, unlike one of an earlier visit', () => {
+test('a sale that the server refuses is named at once, unlike one of an earlier visit, and so is what somebody left out', async () => {
   const refused: string[] = ['old'];
   const lastError = 'Refused by the server: The period is closed.';
   const syncStatus = () => ({ waiting: Object.fromEntries(refused.map((id) => [id, { lastError }])) });
@@ -24,4 +26,14 @@ test('a sale that the server refuses is named at once, unlike one of an earlier 
   refused.push('rice', 'oil');
   present();
   expect(said()).toContain('2 records were refused by the server');
+
+  const book = openBook();
+  const payload = { id: 'tea' };
+  book.mutate({ entityType: 'party', entityId: 'tea', operationType: 'CREATE', payload, apply: () => {} });
+  const drop: SendOperations = async (sent) =>
+    sent.map(({ op_id }) => ({ op_id, status: 'rejected', reason: null, dropped: true }));
+  expect(await uploadBatch(book, drop)).toMatchObject({ uploaded: 1, dropped: 1 });
+  refused.splice(1, 1);
+  present();
+  expect(said()).toContain('INV-1043 · This was dropped already, and is not in the books. Enter it again');
 });
