@@ -108,11 +108,10 @@ function standing(): Phrase {
 }
 const STILL_TO_SEND = 'Still to be sent from this device: {count}. What the server refuses of that appears here.';
 
-/** A sale or money that was refused has happened all the same, and is nowhere else once it is dropped. */
-const drops = (resolution: Resolution, { reason, amount, entity_type: kind }: SyncConflict) =>
-  (resolution === 'accepted' || resolution === 'ignored') &&
-  reason === 'rejected' &&
-  (Boolean(amount) || kind === 'delivery_challan' || kind === 'return');
+/** What was refused has happened all the same, and is nowhere else once it is dropped. These say only what there is. */
+const RECORDS = ['account', 'employee', 'opening_stock', 'party', 'product'];
+const drops = (resolution: Resolution, { reason, entity_type: kind }: SyncConflict) =>
+  (resolution === 'accepted' || resolution === 'ignored') && reason === 'rejected' && !RECORDS.includes(kind);
 
 const dropping = () => ({
   title: say('Leave this out of the books?'),

@@ -42,7 +42,7 @@ function nameOf({ entity_type: kind, op_id, original_payload, party_name, amount
   // The number that the device gave the sale, by which people find it in the invoices there.
   const onDevice = kind === 'sale' && typeof id === 'string' ? provisionalNo('INV', id) : own;
   const known = receiptNumberIn(notes) ?? onDevice;
-  const total = amount && fmt.money(amount, String(currency));
+  const total = amount && fmt.money(amount, typeof currency === 'string' ? currency : undefined);
   const all = [known, party_name, total].filter((one) => typeof one === 'string' && one !== '');
   return safeHtml(html`${inMarkup(kindIn(kind))} ${ownText(all.join(' · '))}`);
 }

@@ -141,6 +141,7 @@ function aboutWhom(call: Call, { party_id, customer_id, supplier_id, ...payload 
   const amount =
     payload.amount_minor ??
     payload.total_minor ??
+    payload.cost_minor ??
     recordOrNone(payload.client_computed).total_minor ??
     debitOf(payload);
   return {
