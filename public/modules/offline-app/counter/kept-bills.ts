@@ -112,9 +112,14 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
     reading = read();
     if (!(await reading)) return;
     shell.posAll();
-    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) {
-      takeUp(interrupted);
-      shell.toast(OPEN_AGAIN, SHOWN_MS);
+    if (interrupted && interrupted === bill.held.at(-1)) {
+      if (bill.cart.length === 0) {
+        takeUp(interrupted);
+        shell.toast(OPEN_AGAIN, SHOWN_MS);
+      } else {
+        // Another one was begun meanwhile, perhaps in the belief that it is this one.
+        shell.toast(['Bill held · {count} on hold', { count: bill.held.length }], SHOWN_MS);
+      }
     }
     interrupted = undefined;
   }
