@@ -302,7 +302,8 @@ function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry
 }
 
 const POSTED = 'This is in the books already. Do not enter it again.';
-const DROPPED = 'This was dropped already, and is not in the books. Enter it again if it belongs there.';
+const DROPPED =
+  'This was dropped already, and is not in the books. Before you enter it again, see whether somebody else has.';
 
 const maySee = ({ tenant, role }: Call) => checkKeys(tenant, role, ['tools.conflicts.view']);
 const maySettle = ({ tenant, role }: Call) => checkKeys(tenant, role, [SETTLING]);

@@ -18,7 +18,8 @@ declare module '../context.ts' {
 
 const NOTE = 'refusedByServer';
 /** In the words of the server, which says it to whoever settles the same thing too late. */
-const LEFT_OUT = 'This was dropped already, and is not in the books. Enter it again if it belongs there.';
+const LEFT_OUT =
+  'This was dropped already, and is not in the books. Before you enter it again, see whether somebody else has.';
 
 /**
  * Says at once that the server refused what this device had called complete: a sale whose customer has left, for instance. The
@@ -50,11 +51,13 @@ export function installServerRefusals(shell: Shell): ServerRefusalFunctions {
         action: { label: 'Sync Conflicts', run: () => void shell.go('conflicts') },
       });
     }
+    const now = new Map(refused.map(([id]) => [id, before?.get(id) ?? numberOf(id)]));
+    known = now;
+    const left = [...(before ?? [])].filter(([id]) => wasLeftOut(id) && !now.has(id));
+    const gone = left.map(([, number]) => number ?? say('A record'));
     // Whoever has just left it out knows it.
-    const gone = [...(before ?? [])].flatMap(([id, number]) => (wasLeftOut(id) ? (number ?? say('A record')) : []));
     if (gone.length > 0 && shell.callIfThere('shownPage') !== 'conflicts')
       shell.toast(`${gone.join(', ')} · ${say(LEFT_OUT)}`);
-    known = new Map(refused.map(([id]) => [id, before?.get(id) ?? numberOf(id)]));
     const fresh = refused.filter(([id]) => before?.has(id) === false);
     const [id, operation] = fresh[0] ?? [];
     if (!id) return;

@@ -35,5 +35,5 @@ test('a sale that the server refuses is named at once, unlike one of an earlier 
   expect(await uploadBatch(book, drop)).toMatchObject({ uploaded: 1, dropped: 1 });
   refused.splice(1, 1);
   present();
-  expect(said()).toContain('INV-1043 · This was dropped already, and is not in the books. Enter it again');
+  expect(said()).toContain('INV-1043 · This was dropped already, and is not in the books. Before you enter it again');
 });
