@@ -56,6 +56,7 @@ export function createMessages(scope: WorkerScope, { snapshots, tabs, notifyClie
 
   /** The device has no room for the books. Tabs that are open keep their releases. */
   async function makeRoom(id: string) {
+    await tabs.askOpenPages();
     await scope.exclusive(PREPARATION, () => snapshots.pruneSnapshots(2)).catch(() => {});
     (await scope.clients.get(id))?.postMessage({ type: 'ZARLEN_UI_ROOM_MADE' });
   }

@@ -61,9 +61,9 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
     return (await metadata.read('latest'))?.release;
   }
 
-  /** Makes room for `reserve` more snapshots; 2 leaves the latest and those in use. */
+  /** Makes room for `reserve` more snapshots; 2 leaves those in use and the one with which pages open without a connection. */
   async function pruneSnapshots(reserve: 0 | 1 | 2) {
-    const inUse = new Set<unknown>([...(await liveReleases()), await latestRelease()]);
+    const inUse = new Set<unknown>([...(await liveReleases()), (await latestSnapshot())?.record.release]);
     const kept = await allRecords();
     for (const record of [...kept]) {
       if (kept.length <= MAX_RELEASES - reserve) break;

@@ -45,7 +45,10 @@ export function createTabs(
 
   const isFull = (id: string) => bindings.size >= MAX_CLIENTS && !bindings.has(id);
 
-  /** The release of a page that is about to be bound; null when that takes too long. */
+  /**
+   * The release of a page that is about to be bound, or that a full device had no room to note: the page is asked for it. Null when
+   * that takes too long.
+   */
   async function awaitBinding(id: string): Promise<string | null> {
     const bound = bindings.get(id);
     if (bound) return bound;
@@ -60,7 +63,14 @@ export function createTabs(
       };
       const timer = setTimeout(goOn, BINDING_WAIT_MS, null);
       waiting.add(goOn);
+      void clients.get(id).then((tab) => tab?.postMessage({ type: 'ZARLEN_UI_RELEASE_ASKED' }));
     });
+  }
+
+  /** Learns anew what a worker that was stopped on a full device has forgotten. */
+  async function askOpenPages() {
+    const open = await clients.matchAll({ type: 'window', includeUncontrolled: true });
+    await Promise.all(open.map(async ({ id }) => (await clientRelease(id)) ?? awaitBinding(id)));
   }
 
   /** The releases that open pages run on. Forgets the pages that were closed. */
@@ -82,6 +92,7 @@ export function createTabs(
     clientRelease,
     bindClient,
     awaitBinding,
+    askOpenPages,
     liveReleases,
 
     /** Why a page didn't get the server's own release. */

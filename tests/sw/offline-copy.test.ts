@@ -223,6 +223,34 @@ describe('an update', () => {
     expect(await stored(caches)).toEqual(['r2']);
   });
 
+  test('leaves a full device the release of an open page that it had no room to note', async () => {
+    const { site, worker, another, tabs, disk, caches } = await visited();
+    disk.full = true;
+    await worker.open('b');
+    disk.full = false;
+    tabs.delete('a');
+    site.release = 'r2';
+    await worker.open('c');
+    const restarted = another();
+    const room = restarted.say('c', 'ZARLEN_UI_ROOM_NEEDED');
+    await expect.poll(() => tabs.get('b')).toEqual([{ type: 'ZARLEN_UI_RELEASE_ASKED' }]);
+    await restarted.say('b', 'ZARLEN_UI_RELEASE_HELLO', 'r1');
+    await room;
+    expect(await stored(caches)).toEqual(['r1', 'r2']);
+  });
+
+  test('that the browser has damaged leaves the one before for a start without a connection', async () => {
+    const { site, worker, tabs, caches } = await visited();
+    site.release = 'r2';
+    await worker.open('b');
+    const name = (await caches.keys()).find((key) => key.includes('-ui-v4-r2')) ?? '';
+    await (await caches.open(name)).delete(`${origin}/start.js?v=r2`);
+    tabs.delete('a');
+    await worker.say('b', 'ZARLEN_UI_ROOM_NEEDED');
+    site.online = false;
+    expect(await worker.open('c')).toContain('/start.js?v=r1');
+  });
+
   test('is prepared once, however many pages and workers want it', async () => {
     const { site, worker, another, caches } = await visited();
     site.release = 'r2';

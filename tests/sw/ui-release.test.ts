@@ -77,7 +77,7 @@ test('a person hears when the files could not be kept', async () => {
 });
 
 test('a page with a worker says its release, and asks for news at most once a minute', async () => {
-  const { said, happen, platform, register } = openPage({ controlled: true });
+  const { said, hear, happen, platform, register } = openPage({ controlled: true });
   happen('load');
   expect(register).toHaveBeenCalledOnce();
   expect(new Set(said)).toEqual(new Set(['HELLO']));
@@ -89,6 +89,8 @@ test('a page with a worker says its release, and asks for news at most once a mi
   await platform.advance(30_000);
   happen('focus');
   expect(said).toEqual(['CHECK', 'CHECK']);
+  hear({ type: 'ZARLEN_UI_RELEASE_ASKED' });
+  expect(said.at(-1)).toBe('HELLO');
 });
 
 test('a page without a release never says hello', () => {

@@ -107,7 +107,9 @@ export function createUiRelease(
   });
   workers.addEventListener('controllerchange', hello);
   workers.addEventListener('message', ({ source, data }) => {
-    if (!source || source !== workers.controller || data?.type !== 'ZARLEN_UI_RELEASE_STATUS') return;
+    if (!source || source !== workers.controller) return;
+    if (data?.type === 'ZARLEN_UI_RELEASE_ASKED') hello();
+    if (data?.type !== 'ZARLEN_UI_RELEASE_STATUS') return;
     const known = STATUSES.find((name) => name === data.status);
     if (known && typeof data.message === 'string') enter(known, data.message.slice(0, LONGEST_MESSAGE));
   });
