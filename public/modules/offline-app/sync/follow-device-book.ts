@@ -52,6 +52,7 @@ function putFirst(own: Following, portions: Following['portions']): void {
 const isLong = ({ isWhole, portions }: Following) => isWhole && portions.length >= LONG_WAY;
 
 const DOCUMENTS = ['sales', 'purchases', 'payments'];
+const isOfDocuments = (rows: BookRows | undefined) => !rows || DOCUMENTS.some((table) => rows.get(table)?.size);
 const LONGEST_TURN_MS = 10;
 /** How many times as long as a turn took the next one waits. */
 const REST = 3;
@@ -97,11 +98,14 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
       const isFirst = isAnew || following?.db !== db;
       if (!written) following = newFollowing(db, [undefined]);
       else if (isFirst) following = newFollowing(db, hydration.allPortions(db), true);
-      else if (following && isLong(following)) {
+      else if (following && (isLong(following) || (following.isRunning && areDocumentsComing()))) {
         // What was written a moment ago is shown at once, not behind all that was there before.
-        const news = { ...newFollowing(db, hydration.portionsOf(db, written)), besides: following };
-        news.listeners.push(listener);
-        mergeOn(news);
+        const besides = following;
+        for (const portions of inTurns(hydration.portionsOf(db, written))) {
+          const news = { ...newFollowing(db, portions), besides };
+          news.listeners.push(listener);
+          mergeOn(news);
+        }
         return;
       } else if (following) putFirst(following, hydration.portionsOf(db, written));
     } catch (error) {
@@ -126,9 +130,14 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
     } else mergeOn(own);
   }
 
-  /** What was saved a moment ago, such as a new item, needs no documents that are still being read. */
-  const isAboutOthers = (portions: Following['portions']) =>
-    !makerOf(D, 'items') && !portions.some((rows) => !rows || DOCUMENTS.some((table) => rows.get(table)?.size));
+  const areDocumentsComing = () => shell.callIfThere('areDocumentsComing') === true;
+
+  /** New goods and prices don't wait with the sales among the news until the documents of all years are read. */
+  function inTurns(portions: Following['portions']): Following['portions'][] {
+    const documents = areDocumentsComing() ? portions.filter(isOfDocuments) : [];
+    const others = portions.filter((rows) => !documents.includes(rows));
+    return documents.length > 0 && others.length > 0 ? [others, documents] : [portions];
+  }
 
   /** A document is on its way to the disk. Nobody asks again then for what was written before it. */
   function isStoring(): boolean {
@@ -137,9 +146,10 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
   }
 
   function mergeOn(own: Following): void {
-    own.isRunning = shell.callIfThere('areDocumentsComing') === true && !isAboutOthers(own.portions);
+    own.isRunning = areDocumentsComing() && own.portions.some(isOfDocuments);
     if (own.isRunning) return void shell.documentsRead().then(() => mergeOn(own));
-    own.isRunning = isStoring();
+    // The goods are read long before the documents.
+    own.isRunning = isStoring() || (areDocumentsComing() && makerOf(D, 'items') !== undefined);
     if (own.isRunning) return void timers.after(AT_WORK_MS, () => mergeOn(own));
     const open = readableBook(shell);
     const { db, portions, listeners, besides } = own;

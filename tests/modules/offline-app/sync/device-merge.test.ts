@@ -128,22 +128,22 @@ test('behind the PIN a new item is in the lists before the documents of all year
     persist: () => {},
   };
   const { refreshOfflineSalesBook } = openShell('', [() => book, installDeviceMerge]);
-  const rows = (table: string) => new Map([[table, new Set([1])]]);
+  const rows = (...tables: string[]) => new Map(tables.map((table) => [table, new Set([1])]));
   const writtenRows = vi.fn(() => rows('products'));
-  const portionsOf = (_: unknown, written: ReturnType<typeof rows>) => [written];
+  const portionsOf = (_: unknown, written: ReturnType<typeof rows>) => [...written.keys()].map((table) => rows(table));
   vi.stubGlobal('ZarlenTenantSession', { context: () => ({ ...karim, role: 'owner' }) });
   vi.stubGlobal('ZarlenDB', { db: { writtenRows } });
-  vi.stubGlobal('ZarlenHydrate', { hydrate, index, allPortions: () => [], portionsOf });
+  vi.stubGlobal('ZarlenHydrate', { hydrate, index, allPortions: () => [rows('payments')], portionsOf });
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
   const merged = () => hydrate.mock.calls.splice(0).flatMap(([, , portion]) => [...portion.keys()]);
   refreshOfflineSalesBook(true);
   refreshOfflineSalesBook();
   expect(merged()).toEqual(['products']);
-  writtenRows.mockReturnValue(rows('sales'));
+  writtenRows.mockReturnValue(rows('sales', 'parties'));
   refreshOfflineSalesBook();
-  expect(merged()).toEqual([]);
+  expect(merged()).toEqual(['parties']);
   areComing = false;
-  await vi.waitFor(() => expect(merged()).toEqual(['sales']));
+  await vi.waitFor(() => expect(merged()).toEqual(['payments', 'sales']));
 });
 
 test('a large book comes in portions, and what is sold meanwhile comes first', async () => {
