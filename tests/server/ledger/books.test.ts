@@ -163,7 +163,9 @@ test('a recurring expense follows its account to another code', async ({ server 
   await expect(owner.delete(`/accounts/${id}`)).rejects.toThrow('Van posts to Transport.');
 });
 
-test('what a device spends on an account that was deleted meanwhile waits for a person', async ({ server }) => {
+test('what a device spends on an account that was deleted meanwhile never falls on the one that has its code now', async ({
+  server,
+}) => {
   const owner = await server.signUp();
   const fields = { code: '6150', name: 'Gifts', type: 'Expense', parent_id: null };
   const account = await owner.post('/accounts', fields);
@@ -172,7 +174,7 @@ test('what a device spends on an account that was deleted meanwhile waits for a 
   const terminal = device(owner);
   const spent = { amount_minor: 5000, expense_account_code: '6150', expense_account_id: account.id };
   const { results } = await terminal.push([terminal.operation('expense', { id: randomUUID(), ...spent })]);
-  expect(results).toMatchObject([{ status: 'rejected', reason: 'There is no such account.' }]);
+  expect(results).toMatchObject([{ status: 'applied' }]);
 
   // Nor does money go where nobody finds it.
   const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
@@ -181,8 +183,11 @@ test('what a device spends on an account that was deleted meanwhile waits for a 
   await owner.delete(`/accounts/${bank.id}`);
   const paid = { direction: 'receipt', party_id, amount_minor: 100, method: 'bank', cash_account_id: bank.id };
   const answer = await terminal.push([terminal.operation('payment', { id: randomUUID(), ...paid })]);
-  expect(answer.results).toMatchObject([{ status: 'rejected' }]);
-  expect((await owner.get('/ledger/trial-balance?as_of=2026-03-31')).rows).toEqual([]);
+  expect(answer.results).toMatchObject([{ status: 'applied' }]);
+  const { rows }: Answer = await owner.get('/ledger/trial-balance?as_of=2026-03-31');
+  const balances = rows.map(({ name, net_debit }: Answer) => `${name} ${net_debit}`);
+  expect(balances).toEqual(expect.arrayContaining(['Gifts 50.00', 'Old bank 1.00']));
+  expect(balances.join()).not.toContain('Bonuses');
 });
 
 test('a journal is posted once, taken back once and corrected in one step', async ({ server }) => {
