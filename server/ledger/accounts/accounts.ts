@@ -87,19 +87,19 @@ export function codeOfNew(
 }
 
 /**
- * Puts accounts into the chart again to which a device posted before it heard that they were deleted or are out of use: the money
- * is there. What others pay by bank doesn't go there again.
+ * Puts accounts into the chart again to which a device posted before it heard that they were deleted. One that is only out of use
+ * comes back where nothing else will do: what was sold or spent by bank is left to another account. Neither is the main one again.
  */
-export function bringBackAccounts(call: LedgerCall, document: Readonly<Record<string, unknown>>): void {
+export function bringBackAccounts(call: LedgerCall, kind: string, document: Readonly<Record<string, unknown>>): void {
   const { cash_account_id, expense_account_id, lines, payment_splits: sources } = document;
   const idsIn = (rows: unknown, field: string) =>
     Array.isArray(rows) ? rows.filter(isRecord).map((row) => row[field]) : [];
-  const money = [cash_account_id, ...idsIn(sources, 'cash_account_id')];
-  for (const id of new Set([...money, expense_account_id, ...idsIn(lines, 'account_id')])) {
+  const named = [...idsIn(sources, 'cash_account_id'), ...idsIn(lines, 'account_id')];
+  if (kind === 'payment') named.push(cash_account_id);
+  for (const id of new Set([...named, cash_account_id, expense_account_id])) {
     const account = isUuid(id) ? findMaster(call, 'account', id) : undefined;
     const isDeleted = account?.sync_state === 'deleted';
-    // What was spent is posted to an account that is out of use, too.
-    const isClosed = account?.active === 0 && id !== expense_account_id;
+    const isClosed = account?.active === 0 && named.includes(id);
     if (!account || !(isDeleted || isClosed)) continue;
     const code = String(account.code).replace(`~${id}`, '');
     const isTaken = (wanted: string) =>

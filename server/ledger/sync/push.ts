@@ -122,7 +122,7 @@ function apply(call: Call, operation: Operation): Outcome {
   const known = withAliases(call, { id, payload });
   if (type === 'CREATE') {
     bringBackProducts(call, known.payload.items);
-    bringBackAccounts(call, known.payload);
+    bringBackAccounts(call, kind, known.payload);
   }
   const isThere = type === 'CREATE' && hasMaster(call, kind, known.id);
   const outcome = applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
