@@ -143,7 +143,8 @@ test('behind the PIN a new item is in the lists before the documents of all year
   refreshOfflineSalesBook();
   expect(merged()).toEqual(['parties']);
   areComing = false;
-  await vi.waitFor(() => expect(merged()).toEqual(['payments', 'sales']));
+  await vi.waitFor(() => expect(hydrate).toHaveBeenCalledTimes(2));
+  expect(merged()).toEqual(['payments', 'sales']);
 });
 
 test('a large book comes in portions, and what is sold meanwhile comes first', async () => {
