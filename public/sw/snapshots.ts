@@ -73,12 +73,12 @@ export function createSnapshots(scope: WorkerScope, metadata: Metadata, liveRele
       await drop(record.cacheName);
       kept.splice(kept.indexOf(record), 1);
     }
-    if (kept.length > MAX_RELEASES - reserve) {
-      throw new Error('Close unused app tabs before preparing another UI update. Open drafts have been kept.');
-    }
     const named = new Set(kept.map(({ cacheName }) => cacheName));
     for (const name of await caches.keys()) {
       if (name.startsWith(UI_CACHE_PREFIX) && !named.has(name)) await drop(name);
+    }
+    if (kept.length > MAX_RELEASES - reserve) {
+      throw new Error('Close unused app tabs before preparing another UI update. Open drafts have been kept.');
     }
   }
 

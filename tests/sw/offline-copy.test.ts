@@ -216,6 +216,8 @@ describe('an update', () => {
     const { site, worker, tabs, caches } = await visited();
     site.release = 'r2';
     await worker.open('b');
+    // Left behind by a worker that the browser stopped.
+    await caches.open('riridarez-ui-v4-r3-half');
     await worker.say('b', 'ZARLEN_UI_ROOM_NEEDED');
     expect(await stored(caches)).toEqual(['r1', 'r2']);
     tabs.delete('a');
