@@ -69,18 +69,20 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const key = shell.posCartKey();
     const seller = sellerSnapshot(shell);
     const isTheirs = () => seller.holds() && !shell.bookLocked();
+    /** Meanwhile the person may change the bill, or ring up the same for the next customer. */
+    const isWanted = () => isTheirs() && bill.cart === cart && shell.posCartKey() === key;
     const press = {};
     waiting = press;
     if (isBookOpening() || isComing()) toast(BOOK_OPENING, SAID_UNTIL_OPEN_MS);
     // After failed attempts, the next one by itself may be a minute away.
     if (isOnline() && checks.lackRules()) attempt(() => shell.callIfThere('learnServerTaxRate'));
-    while (isBookOpening() && isTheirs()) await timers.wait(STEP_MS);
+    while (isBookOpening() && isWanted()) await timers.wait(STEP_MS);
     const end = clock.elapsed() + LONGEST_WAIT_MS;
-    while (isComing() && isTheirs() && clock.elapsed() < end) await timers.wait(STEP_MS);
+    while (isComing() && isWanted() && clock.elapsed() < end) await timers.wait(STEP_MS);
     // A bad line may have swallowed the answer: from now on it is asked for anew.
     if (isComing()) globalThis.ZarlenUploader?.forgetKeptReads();
     shell.withdraw(BOOK_OPENING);
-    const coming = isTheirs() ? newOnBill(shell) : [];
+    const coming = isWanted() ? newOnBill(shell) : [];
     if (coming.length > 0) {
       toast(STILL_SAVING, LONGEST_SAVING_MS);
       await shell.sendFirst(...coming);
@@ -88,10 +90,9 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     }
     if (waiting !== press || !isTheirs()) return;
     waiting = undefined;
-    // Meanwhile the person may have changed the bill, or rung up the same for the next customer, and the download a price.
-    const isSame =
-      bill.cart === cart && shell.posCartKey() === key && attempt(() => shell.calc().totalMinor) === totalMinor;
-    if (isSame) shell.withReadCache(() => complete(false));
+    // The download may have changed a price.
+    const isSame = isWanted() && attempt(() => shell.calc().totalMinor) === totalMinor;
+    if (isSame) shell.withReadCache(() => complete(isBookOpening()));
     else if (bill.cart.length > 0) toast(OTHER_BILL);
   }
 

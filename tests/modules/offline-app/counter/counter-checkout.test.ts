@@ -256,6 +256,8 @@ test('a press that waits for the book sells its own bill, not the same goods for
     if (isNext) {
       till.clearBill();
       ringUp();
+      await till.platform.advance(100);
+      expect(till.said()).toContain('The bill has changed meanwhile.');
     }
     vi.stubGlobal('__ZARLEN_V6_LOCAL__', book);
     await till.platform.advance(200);
