@@ -266,14 +266,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
           mayDo(call, 'parties.customers.edit') ? terms.credit_limit_minor : undefined,
         ),
       };
-      createMaster(
-        call,
-        'party',
-        id,
-        { ...fields, ...limit, party_type, currency, opening_balance_minor },
-        // Whoever mends it has seen it, whatever their clock says: also before the server's answer is there.
-        { opening_balance_minor: EARLIEST, ...stampsOf(call, change, fields) },
-      );
+      const entered = { ...fields, ...limit, party_type, currency, opening_balance_minor };
+      // Whoever edits them has seen them, whatever their clock says: also before the server's answer is there.
+      const first = Object.fromEntries(Object.keys(entered).map((field) => [field, EARLIEST]));
+      createMaster(call, 'party', id, entered, first);
       postPartyOpening(call, { id, type: party_type, name: terms.display_name }, opening_balance_minor);
       return {};
     },

@@ -340,26 +340,26 @@ test('an old debt stays as it was corrected last, whichever device sends first',
   await expectAgreement(owner);
 });
 
-test('an old debt that is mended while its customer is on a slow way to the server is mended, also where the clock is fast', async ({
+test('a customer who is mended while on a slow way to the server stays mended, also where the clock is fast', async ({
   server,
 }) => {
   const owner = await server.signUp();
   const phone = device(owner);
   const id = randomUUID();
   const now = () => `${(server.now().getTime() + 600_000).toString(16).padStart(12, '0')}:0000:phone`;
-  const debt = (opening_balance_minor: number, field: string) => {
-    const payload = { id, party_type: 'customer', display_name: 'Bilal', opening_balance_minor };
-    return phone.operation('party', { ...payload, field_hlc: { [field]: now() } });
+  const saved = (display_name: string, opening_balance_minor: number) => {
+    const field_hlc = { display_name: now(), opening_balance_minor: now() };
+    return phone.operation('party', { id, party_type: 'customer', display_name, opening_balance_minor, field_hlc });
   };
-  const entered = { ...debt(30_000, 'display_name'), hlc: now() };
+  const entered = { ...saved('Bilal', 30_000), hlc: now() };
   server.pass({ seconds: 3 });
-  const mended = debt(50_000, 'opening_balance_minor');
+  const mended = saved('Bilal Tandoor', 50_000);
   server.pass({ seconds: 5 });
   await phone.push([entered]);
   const hlc = now();
   server.pass({ seconds: 1 });
   await phone.push([{ ...mended, hlc }]);
-  expect((await owner.get('/customers'))[0].balance).toBe('500.00');
+  expect(await owner.get('/customers')).toMatchObject([{ name: 'Bilal Tandoor', balance: '500.00' }]);
 });
 
 test('an edit that waited on a phone whose clock is fast is no newer than it was', async ({ server }) => {
