@@ -75,6 +75,21 @@ test('what nobody has entered is sold by its name and price, once, also offline 
   await sell(office);
 });
 
+test('what another device has entered a moment ago isn’t entered a second time', async ({ shop }) => {
+  const till = await openTill(shop);
+  await till.getByLabel('Item name').fill('Samosa');
+  await till.locator('#posNew').getByLabel('Selling price').fill('15');
+  let press = () => {};
+  const pressed = new Promise<void>((resolve) => (press = resolve));
+  await till.route('**/api/sync/pull*', (route) => pressed.then(() => route.continue()));
+  await shop.owner.post('/products', { name: 'Samosa', selling_price: '12', opening_qty: '5', purchase_price: '8' });
+  await till.getByRole('button', { name: 'Add to bill' }).click();
+  press();
+  await till.locator('#posGrid').getByRole('button', { name: 'Add Samosa' }).click();
+  await till.getByText('Complete Sale · 12.00').waitFor();
+  expect(await till.evaluate(() => globalThis.D?.items.length)).toBe(1);
+});
+
 test('a list that comes after the first sales shows what was counted, on every device', async ({ shop }) => {
   const till = await openTill(shop, { width: 360 });
   await enter(till, 'Chai', '50');

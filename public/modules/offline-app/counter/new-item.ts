@@ -1,7 +1,7 @@
 import { offlineUpsertProduct } from '../../../../packages/database/offline/master-records.ts';
 import { newDocumentId } from '../../../services/document-identity.ts';
 import { fieldId, moneyField, readFields, refuseField, textField } from '../../../services/forms/shell-form-runtime.ts';
-import { deviceBookOpened } from '../../../shared/device-book.ts';
+import { type BookSync, deviceBookOpened } from '../../../shared/device-book.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { looksScanned } from '../../../shared/scanned-code.ts';
@@ -26,6 +26,10 @@ const FIELDS = {
   newPrice: moneyField('Selling price', { required: true, positive: true }),
 };
 
+const NEWS_PATIENCE_MS = 2_000;
+const SAME_NAME =
+  "SELECT id, name FROM products WHERE name = ? COLLATE NOCASE AND active = 1 AND sync_state <> 'deleted'";
+
 export function installNewItem(shell: Shell): NewItemFunctions {
   const { $, D, COUNTER_STATE: bill } = shell;
   const form = $<HTMLFormElement>('#posNew');
@@ -39,6 +43,8 @@ export function installNewItem(shell: Shell): NewItemFunctions {
   /** What stands in the field without anybody having typed it there. */
   let proposed = '';
   let isAdding = false;
+  /** The sync of the open book, once it was waited for. */
+  let heard: BookSync | null = null;
 
   form?.addEventListener('submit', (event) => {
     event.preventDefault();
@@ -50,18 +56,13 @@ export function installNewItem(shell: Shell): NewItemFunctions {
 
   async function add(): Promise<void> {
     const typed = readFields(shell, FIELDS);
-    if (!typed) return;
-    const wanted = knownName(typed.newName);
-    const known = D.items.find(({ n, arch }) => !arch && knownName(n) === wanted);
-    if (known) {
-      show(known.n);
-      return shell.toast(['{item} is on the list already, at its own price.', { item: known.n }]);
-    }
+    if (!typed || isListed(typed.newName)) return;
     isAdding = true;
     const owner = businessOwner();
     try {
       await deviceBookOpened();
-      if (!owner.holds() || shell.bookLocked() || bill.saleReview) return;
+      await hearNews();
+      if (!owner.holds() || shell.bookLocked() || bill.saleReview || isListed(typed.newName)) return;
       const item = enter(typed.newName, typed.newPrice);
       form?.reset();
       proposed = '';
@@ -73,6 +74,30 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     } finally {
       isAdding = false;
     }
+  }
+
+  /** Shows an item that has this name already. The device book may know it a moment before the lists do. */
+  function isListed(name: string): boolean {
+    const wanted = knownName(name);
+    const ahead = globalThis.ZarlenDB?.db?.all(SAME_NAME, [name.trim()]) ?? [];
+    const known =
+      D.items.find(({ n, arch }) => !arch && knownName(n) === wanted)?.n ??
+      ahead.find(({ id }) => !D.items.some(({ uid }) => uid === id))?.name;
+    if (known === undefined) return false;
+    show(String(known));
+    shell.toast(['{item} is on the list already, at its own price.', { item: String(known) }]);
+    return true;
+  }
+
+  /** Right after the PIN: another device may have entered the very same since the last visit. A bad line holds up nobody for long. */
+  async function hearNews(): Promise<void> {
+    const { network, timers } = shell.platform;
+    const sync = globalThis.ZarlenDB?.sync;
+    if (!sync || sync === heard || !shell.S.online || !network.online()) return;
+    heard = sync;
+    const news = sync.triggerManualSync({ byItself: true }).catch(() => {});
+    await Promise.race([news, timers.wait(NEWS_PATIENCE_MS)]);
+    shell.callIfThere('refreshOfflineSalesBook');
   }
 
   /** Makes the item. Its record waits in the device book's queue, ahead of each sale that names it. */
