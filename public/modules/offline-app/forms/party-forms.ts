@@ -55,7 +55,10 @@ export function installPartyForms(shell: Shell): object {
 
   function owed(party: Party): bigint | undefined {
     if (!party.uid || shell.bookExtent() !== 'whole') return undefined;
-    const balance = BigInt(shell.canonicalRead().partyBalance(party.uid));
+    const book = shell.canonicalRead();
+    const balance = BigInt(book.partyBalance(party.uid));
+    // The server has just taken the old debt, and its entry is still on the way to this device.
+    if (balance === 0n && party.obm && book.partyStatement(party.uid).length === 0) return BigInt(party.obm);
     return D.suppliers.includes(party) ? -balance : balance;
   }
 
