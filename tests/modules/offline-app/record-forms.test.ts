@@ -147,7 +147,7 @@ test('a customer is entered with what they owe, which is put right in the same p
   expect(bilal).not.toHaveProperty('sy');
 
   // He has paid 250.50 of it.
-  const reader = { partyBalance: () => 100_000 };
+  const reader = { partyBalance: () => 100_000, partyStatement: (): object[] => [{}] };
   Object.assign(shell, { bookExtent: () => 'whole', canonicalRead: () => reader });
   const mend = async (opening: string) => {
     shell.openEditor('customer', 'CUST-001');
@@ -160,6 +160,10 @@ test('a customer is entered with what they owe, which is put right in the same p
   reader.partyBalance = () => 0;
   shell.openEditor('customer', 'CUST-001');
   expect(field('opening')?.disabled).toBe(true);
+  // The server has it, and this device hasn't heard of its entry yet: nothing is settled.
+  reader.partyStatement = () => [];
+  shell.openEditor('customer', 'CUST-001');
+  expect(field('opening')?.disabled).toBe(false);
 });
 
 test('nobody is entered twice without a question', async () => {
