@@ -18,6 +18,8 @@ interface Selection {
   key: CryptoKey | null;
   record: LockRecord | null;
   configuring: Promise<BookLockStatus> | null;
+  /** Everybody has heard how its book is kept. */
+  isTold: boolean;
   readonly typed: TypedPin;
   /** Why the lock couldn't be read. Nobody knows then whether the book has a key, so it counts as locked. */
   unreadable: unknown;
@@ -66,7 +68,7 @@ export function createBookLock(platform: Platform): BookLock {
 
   async function readMode(own: Selection): Promise<BookLockStatus> {
     const known = own.record;
-    const before = isLocked(own) && JSON.stringify(status());
+    const before = own.isTold && JSON.stringify(status());
     try {
       const record = await records.read(own.scope);
       if (selected !== own) return status();
@@ -87,7 +89,9 @@ export function createBookLock(platform: Platform): BookLock {
       if (!own.key) own.unreadable = error;
       throw error;
     }
-    // Each of the two books asks. One that stays locked is no news, which would close a question that is open by now.
+    own.isTold = true;
+    // Each of the two books asks, on a slow line one long after the other. What stays as it was is no news, which would close
+    // what somebody has opened by now.
     return JSON.stringify(status()) === before ? status() : notify();
   }
 
@@ -259,6 +263,7 @@ function select(scope: string): Selection {
     key: null,
     record: null,
     configuring: null,
+    isTold: false,
     typed: createTypedPin(() => selection.record?.pin),
     unreadable: null,
   };

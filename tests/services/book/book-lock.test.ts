@@ -277,9 +277,10 @@ test('every change is told to listeners and to the page', async () => {
   const onPage: boolean[] = [];
   listen(platform.page, 'zarlen:book-lock', ({ locked }) => onPage.push(locked));
   await lock.configure('shop');
+  // The other book asks as well, and nothing has changed.
+  await lock.configure('shop');
   await lock.setPin(PIN);
   lock.lock();
-  // The other book asks as well, and nothing has changed.
   await lock.configure('shop');
   await lock.unlock('wrong!').catch(() => {});
   await lock.unlock(PIN);
