@@ -81,17 +81,22 @@ export function createPublishIdentity(
     if (!globalThis.__zarlenBootCanonicalDatabase) await loadFrontEnd();
     verify();
     if (fullBookAllowed(identity.role)) {
-      await Promise.race([globalThis.__zarlenBootCanonicalDatabase?.(), listsAreUsable(timers)]);
+      await Promise.race([globalThis.__zarlenBootCanonicalDatabase?.(), listsAreUsable(timers, identity.tenantId)]);
     } else await globalThis.__zarlenEnterHosted?.();
     return identity;
   };
 }
 
 /** The device book of a large shop takes longer: goods are looked up and put on a bill meanwhile. */
-async function listsAreUsable(timers: Platform['timers']): Promise<void> {
+async function listsAreUsable(timers: Platform['timers'], tenantId: string): Promise<void> {
   const shell = globalThis.ZarlenOpeningBooks;
   // A new device has nothing to read yet, and its device book waits for the till.
-  if ((await globalThis.ZarlenFirstGoods?.comeFirst()) && (await shell?.bookRead?.()) === true) return;
+  if (await globalThis.ZarlenFirstGoods?.comeFirst()) {
+    // Where it has a PIN already, the reading begins in the turn in which that opens the books.
+    await globalThis.ZarlenBookLock?.whenOpen(tenantId).catch(() => {});
+    await timers.wait(0);
+    if ((await shell?.bookRead?.()) === true) return;
+  }
   await (shell?.bookListed?.() ?? new Promise(() => {}));
   // A smaller one opens in this time, and nobody sees a bill without its total.
   if (!shell || !isLargeBook(shell.book().D)) await timers.wait(SHORT_OPENING_MS);
