@@ -2,6 +2,7 @@ import { REFUSED, UNREADABLE } from '../../packages/database/held-operations.ts'
 import type { LocalBook, OperationType } from '../../packages/database/open-book.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { takeBack } from '../../packages/database/take-back.ts';
+import { retireTwin } from '../../packages/database/twins.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { MAX_PUSH_OPERATIONS, type SyncOperation, type SyncResult } from '../../packages/sync/wire.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
@@ -85,7 +86,8 @@ export async function uploadBatch(
       const id = String(row.op_id);
       // Somebody else who uploads has settled it meanwhile, and counts it.
       if (!book.raw().get('SELECT 1 FROM sync_outbox WHERE op_id = ?', [id])) continue;
-      const reason = operations[at] ? settle(book, id, answers.get(id)) : setAside(book, row);
+      const operation = operations[at];
+      const reason = operation ? settle(book, operation, answers.get(id)) : setAside(book, row);
       if (reason === null) {
         sentHere.add(row.entity_id);
         uploaded += 1;
@@ -132,10 +134,13 @@ export function outboxRowToOperation(row: SqlRow): SyncOperation | null {
 }
 
 /** Gives the reason why the operation stays in the queue, or null when it has left it. */
-function settle(book: LocalBook, id: string, answer: Answer | undefined): string | null {
+function settle(book: LocalBook, operation: SyncOperation, answer: Answer | undefined): string | null {
+  const { op_id: id, entity_type, entity_id } = operation;
   if (!answer) return 'no response for this operation';
   if (answer.status === 'applied' || answer.status === 'duplicate') {
     book.acknowledge(id, answer.server_seq ?? null);
+    const other = answer.entity_id;
+    if (entity_type === 'product' && other && other !== entity_id) retireTwin(book, entity_id, other);
     return null;
   }
   if (answer.status === 'rejected' && answer.dropped === true) {

@@ -90,6 +90,37 @@ test('what another device has entered a moment ago isn’t entered a second time
   expect(await till.evaluate(() => globalThis.D?.items.length)).toBe(1);
 });
 
+test('what two devices have entered without knowing of each other becomes one item, also on the bills that wait', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_INTERNET_DISCONNECTED|sync failed/i);
+  const till = await openTill(shop);
+  await till.context().setOffline(true);
+  await shop.owner.post('/products', { name: 'Samosa', selling_price: '12', opening_qty: '5', purchase_price: '8' });
+  await enter(till, 'Samosa', '15');
+  await sell(till, { isAskedForPin: true });
+  await till.locator('[data-receipt=new]').click();
+  const tile = till.locator('#posGrid').getByRole('button', { name: 'Add Samosa' });
+  await tile.click();
+  await till.locator('#posHoldBtn').click();
+  await tile.click();
+  await tile.click();
+  await till.getByText('Complete Sale · 30.00').waitFor();
+
+  await till.context().setOffline(false);
+  await till.getByText('Complete Sale · 24.00').waitFor(UPLOAD);
+  expect(await tile.count()).toBe(1);
+  await sell(till);
+  await till.locator('[data-receipt=new]').click();
+  await till.locator('#posHoldBtn').click();
+  await till.getByText('Complete Sale · 12.00').waitFor();
+  await sell(till);
+  await expect.poll(async () => (await sales(shop)).sort(), UPLOAD).toEqual(['12.00', '15.00', '24.00']);
+  expect(await goods(shop)).toEqual([['Samosa', '1', '12.00']]);
+  const shelf = () => till.evaluate(() => globalThis.D?.items.map(({ n, s }) => [n, Number(s)]));
+  await expect.poll(shelf, UPLOAD).toEqual([['Samosa', 1]]);
+});
+
 test('a list that comes after the first sales shows what was counted, on every device', async ({ shop }) => {
   const till = await openTill(shop, { width: 360 });
   await enter(till, 'Chai', '50');

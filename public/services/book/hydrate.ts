@@ -1,5 +1,6 @@
 import type { BookRows } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { TWINS } from '../../../packages/database/twins.ts';
 import { wasSentHere } from '../../local/outbox-upload.ts';
 import type { Hydration } from '../../shared/hydration.ts';
 import { publish } from '../../shared/publish.ts';
@@ -204,6 +205,15 @@ function signOf(row: object, content: string): number {
 type FilledList = (typeof LISTS)[keyof typeof LISTS][number][0];
 type Merge<Row extends SyncMarks> = (rows: HeldRows<Row>, record: SqlRow, at: string) => number;
 
+/** Takes out what another record stands for, once that is there. Bills follow the code of what they name. */
+function replaceTwin(rows: HeldRows<SyncMarks & { c?: string }>, id: unknown, other: unknown): number {
+  const [[twin], [meant]] = [rows.find('uid', id), rows.find('uid', other)];
+  if (!twin || !meant || twin.fresh) return 0;
+  rows.remove(twin);
+  Object.assign(twin, { c: meant.c });
+  return 1;
+}
+
 function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>): ReturnType<Hydration['hydrate']> {
   if (!db || !D) return {};
   const at = new Date().toISOString();
@@ -239,7 +249,8 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     let count = 0;
     const records = read(db, reading(only !== undefined), numbers ? [numbers] : []);
     const valuesOf = (column: string) => records.map((record) => record[column]);
-    rows.lookFor('uid', valuesOf('id'));
+    const twins = table === 'products' ? read(db, TWINS, []) : [];
+    rows.lookFor('uid', [...valuesOf('id'), ...twins.flatMap(({ id, other }) => [id, other])]);
     if (table === 'products') rows.lookFor('c', valuesOf('sku'));
     for (const record of records) {
       const content = JSON.stringify(record);
@@ -261,6 +272,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
       }
       if (!isOwn && isNews(record)) changed += rows.changes - before;
     }
+    for (const { id, other } of twins) count += replaceTwin(rows, id, other);
     rows.putAside();
     return count;
   }

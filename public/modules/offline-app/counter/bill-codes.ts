@@ -1,4 +1,5 @@
-import type { HeldBill } from '../../../shared/counter-state.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { CounterLine, HeldBill } from '../../../shared/counter-state.ts';
 import type { Shell } from '../context.ts';
 
 /**
@@ -30,6 +31,18 @@ export function followCodes<Result>(shell: Shell, change: () => Result): { resul
   const result = change();
   const moved = goods.filter(({ line, item }) => item.c !== line.c);
   for (const { line, item } of moved) line.c = item.c;
+  if (moved.length > 0) for (const { cart } of [bill, ...bill.held]) joinLines(cart);
   findMeant(shell);
   return { result, isMoved: moved.length > 0 };
+}
+
+/** Two items may have turned out to be one, and a bill has one line for each. */
+function joinLines(cart: CounterLine[]): void {
+  const { quantity, quantityText } = documentMoney;
+  for (const line of [...cart]) {
+    const first = cart.find(({ c }) => c === line.c);
+    if (!first || first === line) continue;
+    first.q = quantityText(quantity(first.q) + quantity(line.q));
+    cart.splice(cart.indexOf(line), 1);
+  }
 }
