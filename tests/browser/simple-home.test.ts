@@ -39,7 +39,8 @@ test('the simple home says what was sold and who owes what, to the paisa as the 
   // A sheet of paper is no other screen, though it is wider.
   await page.emulateMedia({ media: 'print' });
   await page.setViewportSize({ width: 794, height: 1123 });
-  expect(await page.locator('#simpleHome').innerText()).toMatch(/89,900\.00(?!.*New sale)/s);
+  // Figures that are being read again don't show meanwhile.
+  await expect.poll(() => page.locator('#simpleHome').innerText()).toMatch(/89,900\.00(?!.*New sale)/s);
   await page.setViewportSize({ width: 360, height: 740 });
   await page.emulateMedia({ media: 'screen' });
 
