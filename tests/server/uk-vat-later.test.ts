@@ -129,35 +129,42 @@ test('what is entered for a reviewed quarter counts in the next one, once', asyn
   expect(boxesOf(await working(NEXT)).slice(3, 7)).toEqual([10, 10, 0, 50]);
 });
 
-test('relief for goods that were never paid goes back with the goods that come back', async ({ server }) => {
-  const { owner, review, working, wait, adjust, goods, customer } = await openReviewed(server);
-  // 10 lamps at 20, with VAT of 40, sold on 20 March.
-  const items = [{ product_id: goods, qty: '10', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
-  const terms = { customer_id: customer, sale_date: '2026-03-20', items, tax_rate_percent: '20' };
-  const { id: sale_id } = await owner.post('/sales', terms);
-  const [{ id: entry }] = await owner.get('/journal?source_type=sale&limit=1');
-  const { id } = await review(entry, ['standard_20'], { supply_nature: 'goods' });
-  const about = { original_entry_id: entry, original_evidence_id: id };
-  await wait(150);
-  await adjust('2026-10-01', 'bad_debt_relief', '1300', '6500', '40', about);
-  const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
-  await proved(owner, '/compliance/uk-vat/returns', {
-    id: randomUUID(),
-    document: {
+test.for(['were never paid', 'were given up by the oldest debts first'])(
+  'relief for goods that %s goes back with the goods that come back',
+  async (what, { server }) => {
+    const { owner, review, working, wait, adjust, goods, customer } = await openReviewed(server);
+    // 10 lamps at 20, with VAT of 40, sold on 20 March.
+    const items = [{ product_id: goods, qty: '10', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
+    const terms = { customer_id: customer, sale_date: '2026-03-20', items, tax_rate_percent: '20' };
+    const { id: sale_id } = await owner.post('/sales', terms);
+    const [{ id: entry }] = await owner.get('/journal?source_type=sale&limit=1');
+    const { id } = await review(entry, ['standard_20'], { supply_nature: 'goods' });
+    const about = { original_entry_id: entry, original_evidence_id: id };
+    await wait(150);
+    if (what !== 'were never paid') {
+      await owner.post(`/customers/${customer}/write-off`, { amount: '240', date: '2026-09-30', reason: 'Gone away' });
+    }
+    await adjust('2026-10-01', 'bad_debt_relief', '1300', '6500', '40', about);
+    expect((await working(AUTUMN)).exceptions).toEqual([]);
+    const { lines } = await owner.get(`/compliance/uk-vat/sales/${sale_id}/return-context`);
+    await proved(owner, '/compliance/uk-vat/returns', {
       id: randomUUID(),
-      sale_id,
-      return_date: '2026-11-01',
-      items: [{ original_line_id: lines[0].original_line_id, quantity: '5' }],
-    },
-    data: { tax_point: '2026-11-01', reason: 'Too dark', ...PROOF },
-  });
-  expect((await working(AUTUMN)).exceptions).toMatchObject([
-    { code: 'UK_VAT_BAD_DEBT_REPAYMENT_REQUIRED', required_minor: '2000' },
-  ]);
-  await adjust('2026-11-01', 'bad_debt_relief_repayment', '6500', '2100', '20', about);
-  const settled = await working(AUTUMN);
-  expect([settled.exceptions, boxesOf(settled)[0], boxesOf(settled)[3]]).toEqual([[], 0, 40]);
-});
+      document: {
+        id: randomUUID(),
+        sale_id,
+        return_date: '2026-11-01',
+        items: [{ original_line_id: lines[0].original_line_id, quantity: '5' }],
+      },
+      data: { tax_point: '2026-11-01', reason: 'Too dark', ...PROOF },
+    });
+    expect((await working(AUTUMN)).exceptions).toMatchObject([
+      { code: 'UK_VAT_BAD_DEBT_REPAYMENT_REQUIRED', required_minor: '2000' },
+    ]);
+    await adjust('2026-11-01', 'bad_debt_relief_repayment', '6500', '2100', '20', about);
+    const settled = await working(AUTUMN);
+    expect([settled.exceptions, boxesOf(settled)[0], boxesOf(settled)[3]]).toEqual([[], 0, 40]);
+  },
+);
 
 test('under cash accounting money that is entered late for a reviewed quarter counts in the next one', async ({
   server,
@@ -184,4 +191,33 @@ test('under cash accounting money that is entered late for a reviewed quarter co
   const summer = await working(SUMMER);
   expect([summer.exceptions, boxesOf(summer)[0]]).toEqual([[], 50]);
   expect(await working()).toEqual(spring);
+});
+
+test('what HMRC pays back for a quarter below zero is explained, and VAT on the first stock is claimed', async ({
+  server,
+}) => {
+  const { owner, post, review, journal, explain, adjust, working, sign, wait } = await openReviewed(server);
+  const { id, entry } = await post('invoices', '2026-05-10', [['500', '20']]);
+  await review(entry, ['standard_20']);
+  await sign(QUARTER);
+  await wait(100);
+  // The invoice was wrong: the autumn has 100 less than nothing.
+  const reversal = randomUUID();
+  await owner.post(`/invoices/${id}/reverse`, { id: reversal });
+  await review(reversal, ['standard_20'], { tax_point: '2026-10-13' });
+  await wait(100);
+  expect(boxesOf(await sign(AUTUMN)).slice(0, 5)).toEqual([-100, 0, -100, 0, 100]);
+
+  const paid = (amount: string) =>
+    journal('2027-01-15', [
+      ['1010', amount, '0'],
+      ['2100', '0', amount],
+    ]);
+  const tooMuch = await paid('100.01');
+  await expect(explain(tooMuch, 'exclusion', 'settlement_of_vat_return')).rejects.toMatchObject({ status: 422 });
+  await owner.post(`/journal/${tooMuch}/reverse`, {});
+  await explain(await paid('100'), 'exclusion', 'settlement_of_vat_return');
+  await adjust('2027-01-15', 'stock_at_registration', '1300', '5000', '40');
+  const next = await working(NEXT);
+  expect([boxesOf(next).slice(0, 5), next.exceptions]).toEqual([[0, 0, 0, 40, 40], []]);
 });

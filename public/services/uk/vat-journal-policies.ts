@@ -51,6 +51,10 @@ export const ADJUSTMENTS: ReadonlyMap<string, AdjustmentPolicy> = new Map(
       original: 'none',
       note: 'Import VAT paid at the border or to a freight agent: debit input VAT, credit the bank or what is owed. It goes into box 4; the goods go into box 7 with the supplier’s own bill. Keep the C79 certificate.',
     },
+    stock_at_registration: {
+      original: 'none',
+      note: 'VAT on goods that you bought before you were registered and still had on that day: debit input VAT, credit the cost of goods sold; for equipment, credit its asset account. It goes into box 4. Keep the purchase invoices and a list of the goods.',
+    },
     fuel_scale_charge: {
       original: 'none',
       note: 'Road fuel scale charge: debit the motor expense, credit output VAT, by the VAT on the charge. The charge without VAT goes into box 6.',
@@ -70,6 +74,8 @@ export const EXCLUSION_NOTE =
   'Only a non-supply policy proved from this journal’s canonical source is available. The server rechecks the proof before review.';
 export const UNSUPPORTED_NOTE =
   'This adjustment policy is unsupported. Retain its evidence as a draft; it cannot complete a VAT working or change reviewed VAT boxes.';
+export const OWN_USE_NOTE =
+  'Goods that you took for your own use count like a sale. Reverse this journal and enter them with "Record UK sale", with yourself as the customer.';
 
 /** Keeps what is known of an adjustment that has no policy here. */
 export const OTHER_ADJUSTMENT = 'unsupported_adjustment';

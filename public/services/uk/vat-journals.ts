@@ -8,7 +8,13 @@ import { offerChoices } from './offer-choices.ts';
 import { offerRecords, readJournals } from './offer-records.ts';
 import { readJournalContext, type UKVATJournalContext } from './vat-answers.ts';
 import { capitalItem } from './vat-capital-item.ts';
-import { ADJUSTMENTS, EXCLUSION_NOTE, OTHER_ADJUSTMENT, UNSUPPORTED_NOTE } from './vat-journal-policies.ts';
+import {
+  ADJUSTMENTS,
+  EXCLUSION_NOTE,
+  OTHER_ADJUSTMENT,
+  OWN_USE_NOTE,
+  UNSUPPORTED_NOTE,
+} from './vat-journal-policies.ts';
 import { originalSupply } from './vat-original-supply.ts';
 import type { VatView } from './vat-view.ts';
 
@@ -128,6 +134,7 @@ function drawJournal(view: VatView, { journal, path, isShown }: Drawn): Original
       form,
       'No non-supply exclusion is proved for this journal. An asset purchase may be a VAT input even when no VAT control moved.',
     );
+    if (adjustments.length === 0) view.note(form, OWN_USE_NOTE);
   }
   if (!isClear) {
     view.note(

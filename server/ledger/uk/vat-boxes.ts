@@ -63,6 +63,7 @@ const MOVED_BOXES: Readonly<Record<string, Side>> = {
   partial_exemption: 'input',
   capital_goods_adjustment: 'input',
   import_vat: 'input',
+  stock_at_registration: 'input',
   bad_debt_relief: 'input',
   bad_debt_relief_repayment: 'output',
   unpaid_supplier_repayment: 'input',

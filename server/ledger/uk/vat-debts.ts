@@ -32,13 +32,13 @@ type Reading = Pick<ReadCall, 'book' | 'tenant'>;
 export interface Settled {
   readonly day: string;
   readonly amount: bigint;
-  /** Goods and credits aren't money; a debt that was written off is still owed. */
-  readonly by: 'money' | 'credit' | 'write_off';
+  /** Goods and credits aren't money. */
+  readonly by: 'money' | 'credit';
 }
 
 /**
  * What was set against each document, or against this one, by its id. What was taken back still counts until that day, so that
- * earlier days stay as they were reported.
+ * earlier days stay as they were reported. A debt that was written off is still owed, but for the goods that came back of it.
  */
 export function settledOn({ book, tenant }: Reading, documentId: string | null = null): Map<string, Settled[]> {
   const settled = new Map<string, Settled[]>();
@@ -52,11 +52,14 @@ export function settledOn({ book, tenant }: Reading, documentId: string | null =
 
 /** Where a sale was taken back with its money, only the entry of the payment still tells what that had paid. */
 const SETTLED = `
-  WITH parts AS (
+  WITH given_up AS MATERIALIZED (
+    SELECT content ->> 'settlement_id' AS id FROM server_documents
+      WHERE kind = 'write_off' AND content ->> 'settlement_id' IS NOT NULL
+  ), parts AS (
     SELECT payment_id, COALESCE(sale_id, purchase_id) AS document, amount_minor AS amount FROM payment_allocations
-      WHERE tenant_id = ?1 AND (?2 IS NULL OR sale_id = ?2 OR purchase_id = ?2)
+      WHERE tenant_id = ?1 AND (?2 IS NULL OR sale_id = ?2 OR purchase_id = ?2) AND payment_id NOT IN given_up
     UNION ALL SELECT payment_id, document_id, amount_minor FROM payment_document_allocations
-      WHERE tenant_id = ?1 AND (?2 IS NULL OR document_id = ?2)
+      WHERE tenant_id = ?1 AND (?2 IS NULL OR document_id = ?2) AND payment_id NOT IN given_up
   ), gone AS MATERIALIZED (
     SELECT p.id, p.method, e.id AS entry_id, e.entry_date AS day, r.entry_date AS until FROM payments p
       JOIN journal_entries e ON e.source_id = CASE WHEN p.method <> ?3 THEN p.id ELSE (
@@ -65,7 +68,8 @@ const SETTLED = `
         UNION ALL SELECT w.id FROM payment_document_allocations a JOIN server_documents w ON w.source_id = a.document_id
           WHERE a.payment_id = p.id AND w.content ->> 'settlement_id' = p.id) END
       JOIN journal_entries r ON r.source_type = 'reversal' AND r.source_id = e.id AND r.entry_date > e.entry_date
-    WHERE p.tenant_id = ?1 AND p.sync_state = 'deleted' AND (p.method = ?3 OR e.source_type = 'payment')
+    WHERE p.tenant_id = ?1 AND p.sync_state = 'deleted' AND p.id NOT IN given_up
+      AND (p.method = ?3 OR e.source_type = 'payment')
     GROUP BY p.id
   ), paid AS (
     SELECT a.payment_id, p.method, a.document, a.amount, p.payment_date AS day, NULL AS until, p.rowid AS place
@@ -75,10 +79,13 @@ const SETTLED = `
       JOIN journal_aging_context c ON c.entry_id = g.entry_id, json_each(c.context, '$.targets') t
       WHERE (?2 IS NULL OR t.value ->> 'id' = ?2)
         AND NOT EXISTS (SELECT 1 FROM parts a WHERE a.payment_id = g.id AND a.document = t.value ->> 'id')
+    UNION ALL SELECT r.id, ?3, r.source_id, part.value ->> 'amount_minor', r.document_date, (
+        SELECT v.entry_date FROM journal_entries e JOIN journal_entries v ON v.source_type = 'reversal' AND v.source_id = e.id
+          WHERE e.source_type = 'return' AND e.source_id = r.id), r.rowid
+      FROM server_documents r, json_each(r.content, '$.written_off') part
+      WHERE r.kind = 'return' AND (?2 IS NULL OR r.source_id = ?2)
   )
-  SELECT document, day, amount, CASE WHEN method <> ?3 THEN 'money'
-    WHEN EXISTS (SELECT 1 FROM server_documents w WHERE w.source_id = document AND w.kind = 'write_off'
-      AND w.content ->> 'settlement_id' = payment_id) THEN 'write_off' ELSE 'credit' END AS "by"
+  SELECT document, day, amount, iif(method = ?3, 'credit', 'money') AS "by"
   FROM (SELECT * FROM paid UNION ALL SELECT payment_id, method, document, -amount, until, NULL, place FROM paid WHERE until IS NOT NULL)
   ORDER BY day, place`;
 
@@ -127,11 +134,10 @@ export function debtOf(call: Reading, kind: ClaimKind, original: Evidence): Debt
   };
 }
 
-/** A debt that was written off is still owed. Nothing is, once the document is taken back. */
+/** Nothing is owed once the document is taken back. */
 function unpaidOn({ total, settled, takenBackOn }: Debt, day: string): bigint {
   if (takenBackOn && takenBackOn <= day) return 0n;
-  const left =
-    total - sum(settled.filter((one) => one.day <= day && one.by !== 'write_off').map(({ amount }) => amount));
+  const left = total - sum(settled.filter((one) => one.day <= day).map(({ amount }) => amount));
   return left > 0n ? left : 0n;
 }
 

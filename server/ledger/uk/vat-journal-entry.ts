@@ -5,6 +5,7 @@ import { vatProof } from './vat-facts.ts';
 import { type JournalLine, journalLines, movedBy } from './vat-journal-proof.ts';
 import { readSource, type Side } from './vat-posted-source.ts';
 import { wholeText } from './vat-profile.ts';
+import { reportedBelowZero } from './vat-reported.ts';
 
 /**
  * Journals that are no supply document. One that moves VAT, or that could be a supply, stays open in the working until somebody has
@@ -21,6 +22,8 @@ export interface VatJournal {
   readonly digest: string;
   /** What it added to the VAT that is owed, and to that which is claimed back. */
   readonly moved: Readonly<Record<Side, bigint>>;
+  /** By how much returns before it were below zero on a side. */
+  belowZero(side: Side): bigint;
 }
 
 export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: string): VatJournal {
@@ -41,6 +44,7 @@ export function readJournal(call: Pick<ReadCall, 'book' | 'tenant'>, entryId: st
     lines,
     digest,
     moved: movedBy(lines),
+    belowZero: (side) => reportedBelowZero(call, side, date),
   };
 }
 

@@ -11,6 +11,8 @@ export interface JournalFacts {
   readonly lines: readonly JournalLine[];
   /** What it added to the VAT that is owed, and to that which is claimed back. */
   readonly moved: Readonly<Record<Side, bigint>>;
+  /** By how much returns before it were below zero on a side. */
+  belowZero?(side: Side): bigint;
 }
 
 export interface JournalLine {
@@ -123,7 +125,7 @@ const ACCRUED = '2200';
 const OTHER_DEBTS: readonly string[] = ['2000', '2110', '2120', '2130', '2140', '2150', '2160', '2170', ACCRUED];
 
 /** Why a journal is proved to be no supply: by where it comes from and by the accounts on which it stands. */
-export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): string[] {
+export function exclusionPolicies({ sourceType, lines, moved, belowZero }: JournalFacts): string[] {
   const movesVat = lines.some(({ control }) => control !== null);
   const known = nonSupplyOf(sourceType);
   if (known) return !movesVat || sourceType === 'opening_balance' ? [known] : [];
@@ -131,12 +133,11 @@ export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): s
   const others = lines.filter(({ isMoney }) => !isMoney);
   const hasMoney = others.length < lines.length;
   const areAll = (fits: (line: JournalLine) => boolean) => others.length > 0 && others.every(fits);
-  // Paying a return, or being paid for one, takes down what stood on both accounts. VAT that is paid to claim it back does not.
+  // Paying a return, or being paid for one, brings both accounts towards zero. VAT that is paid to claim it back does not.
   const settlesReturn =
     movesVat &&
     areAll(({ code, control }) => control !== null || PAYE.includes(code)) &&
-    moved.output <= 0n &&
-    moved.input <= 0n;
+    SIDES.every((side) => moved[side] <= 0n || moved[side] <= (belowZero?.(side) ?? 0n));
   const isTiming = areAll(
     ({ type, code, control }) =>
       control === null &&
@@ -158,6 +159,8 @@ export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): s
     ...(!hasMoney && areAll(({ type }) => type === 'Income') ? ['reclassification_of_income'] : []),
   ];
 }
+
+const SIDES = ['output', 'input'] as const;
 
 /** What HMRC gets for employees: many pay it together with their VAT. */
 const PAYE: readonly string[] = ['2110', '2120'];
@@ -194,6 +197,8 @@ export const ADJUSTMENTS: Readonly<Record<string, Adjustment>> = {
   // HMRC charges it at the border. An agent who paid it for the business may have charged duty and a fee with it.
   import_vat: { moves: 'input', sign: 1n, against: ['Expense', 'Asset', 'Liability'], isPaid: true },
   fuel_scale_charge: { moves: 'output', sign: 1n, against: ['Expense'] },
+  // What was bought before the business was registered, and is still there.
+  stock_at_registration: { moves: 'input', sign: 1n, against: COST },
   bad_debt_relief: { moves: 'input', sign: 1n, against: ['Expense'] },
   bad_debt_relief_repayment: { moves: 'output', sign: 1n, against: ['Expense'] },
   unpaid_supplier_repayment: { moves: 'input', sign: -1n, against: COST },
@@ -262,7 +267,7 @@ export function suppliedBy(journal: JournalFacts): readonly JournalRow[] {
   const rows = [...results, ...(isKept ? [] : [row(sideOf(ofThings), ofThings, true)])];
   const ahead = open.filter(({ code }) => WAITING.includes(code));
   const supplied = rows.length > 0 ? rows : ahead.map((line) => row(sideOf([line]), [line]));
-  const sides = (['output', 'input'] as const).map((side) =>
+  const sides = SIDES.map((side) =>
     withVat(
       supplied.filter((one) => one.side === side),
       { side, tax: journal.moved[side] },

@@ -1,4 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { shift } from '../accounts/periods.ts';
@@ -8,6 +9,7 @@ import { ukToday } from './evidence.ts';
 import type { Counted } from './vat-boxes.ts';
 import type { VatDays } from './vat-entries.ts';
 import type { VatException } from './vat-period.ts';
+import type { Side } from './vat-posted-source.ts';
 
 /**
  * A period that was over when it was reviewed is reported: it stays as it was. What is entered for its days later, or found out about
@@ -43,6 +45,21 @@ type Reading = Pick<ReadCall, 'book' | 'tenant' | 'now' | 'today'>;
 export function reportedWorking({ book }: Reading, { from, to }: VatDays): unknown {
   const row = book.get('SELECT working FROM server_uk_vat_reported WHERE from_day = ? AND to_day = ?', [from, to]);
   return row && JSON.parse(String(row.working));
+}
+
+/** What the returns before a day gave back of the VAT on one side. */
+export function reportedBelowZero({ book }: Pick<Reading, 'book'>, side: Side, day: string): bigint {
+  const box = side === 'output' ? 'box1' : 'box4';
+  const rows = book.all(
+    `SELECT working ->> '$.boxes_minor.${box}' AS amount FROM server_uk_vat_reported WHERE to_day < ?`,
+    [day],
+  );
+  return sum(
+    rows
+      .map(({ amount }) => BigInt(String(amount)))
+      .filter((amount) => amount < 0n)
+      .map((amount) => -amount),
+  );
 }
 
 /** Goes back from a period through the reported ones that follow each other up to it. */
