@@ -33,13 +33,20 @@ export function correction<
 ): (call: C) => Answer | Held {
   WORKS.set(path, handle as unknown as Work);
   return (call) => {
-    if (mayPost(call)) return handle(call);
+    if (mayPost(call)) {
+      const posted = handle(call);
+      if (!posted.replayed && GIVES_BACK.includes(path)) needFirst(call.book, requestOf(call, path));
+      return posted;
+    }
     // What can't be posted is refused now, not when a manager comes to approve it.
     const outcome = rehearse(call.book, () => handle(call));
     // It is in the books already, perhaps because somebody approved it.
     return outcome.replayed ? outcome : hold(call, path, outcome);
   };
 }
+
+/** Where a second request may be meant, and still pays twice if it is the same one. */
+const GIVES_BACK = ['/returns', '/purchase-returns', '/customers/:id/refund', '/suppliers/:id/refund', '/credit-notes'];
 
 type Work = (call: Call & { readonly params: unknown; readonly body: unknown }) => object;
 
@@ -62,24 +69,25 @@ interface Outcome {
   readonly total?: unknown;
 }
 
-function hold(
-  { book, session, now, ...call }: Call & { params: object; body: unknown },
-  work: string,
-  { total }: Outcome,
-): Held {
+function requestOf({ session, body, ...call }: Call & { params: object; body: unknown }, work: string) {
   const params = call.params as Readonly<Record<string, string>>;
-  const request = {
+  return {
     work,
     path: work.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(params[name] ?? '')),
     params: JSON.stringify(params),
-    body: JSON.stringify(call.body),
+    body: JSON.stringify(body),
     requested_by: session.personId,
   };
+}
+
+function hold(call: Call & { params: object; body: unknown }, work: string, { total }: Outcome): Held {
+  const { book, session, now } = call;
+  const request = requestOf(call, work);
   // What is taken back, or the record's own id, tells a repeat from a second correction that is the same.
-  const isNamed = 'id' in params || (call.body as { id?: string } | undefined)?.id !== undefined;
+  const isNamed = 'id' in call.params || (call.body as { id?: string } | undefined)?.id !== undefined;
   const known = isNamed ? findPending(book, request) : undefined;
   const id = known ?? uuidv7();
-  if (!known && work.endsWith('/reverse')) needFirst(book, request);
+  if (!known && (work.endsWith('/reverse') || GIVES_BACK.includes(work))) needFirst(book, request);
   if (!known) {
     const created_at = now.toISOString();
     const worth = typeof total === 'string' ? total : null;
@@ -93,13 +101,26 @@ function hold(
   };
 }
 
-/** A document is taken back once: whoever decides would wonder about a second request. */
-function needFirst(book: SqliteLike, request: { readonly path: string } & SqlRow): void {
-  const isWaiting = book.get("SELECT 1 FROM server_approvals WHERE status = 'pending' AND path = ?", [request.path]);
+/** A document is taken back once, and money or goods go back once: whoever decides can't know that two requests are the same. */
+function needFirst(book: SqliteLike, request: ReturnType<typeof requestOf>): void {
+  const [subject, goods] = [correctedBy(request), goodsOf(request)];
+  const isWaiting = book
+    .all("SELECT params, body FROM server_approvals WHERE status = 'pending' AND path = ?", [request.path])
+    .some((other) => correctedBy(other) === subject && (!goods || goodsOf(other)?.some((one) => goods.includes(one))));
   if (!isWaiting) return;
-  const number = String(anyNameOf(book, correctedBy(request)) ?? '');
-  refuse(409, 'APPROVAL_WAITING', ['The reversal of {number} waits for approval already.', { number }]);
+  const number = String(anyNameOf(book, subject) ?? '');
+  if (request.work.endsWith('/reverse')) {
+    refuse(409, 'APPROVAL_WAITING', ['The reversal of {number} waits for approval already.', { number }]);
+  }
+  refuse(409, 'APPROVAL_WAITING', [
+    'The same was asked for {name} before, and waits for approval. Have that decided first, so that nothing is given back twice.',
+    { name: number },
+  ]);
 }
+
+/** The products that come back, where a request names some. */
+const goodsOf = ({ body }: SqlRow): string[] | undefined =>
+  JSON.parse(String(body)).items?.map((item: { product_id: string }) => item.product_id);
 
 const findPending = (
   book: SqliteLike,

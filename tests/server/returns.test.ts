@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { localPartyAging } from '../../packages/database/reads/ageing-party.ts';
 import { openBusiness } from '../sync/appliers/devices.ts';
@@ -200,4 +201,32 @@ test('a credit settles the sale on which it is used', async () => {
   await owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Agreed' });
   expect(await owed()).toEqual(['0', '0', '11800', '0']);
   expect(await balances(owner, '2150', '4100')).toEqual(['0', '118.00']);
+});
+
+test('what waits to be given back is given once: nobody else pays it meanwhile', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, rice, till } = await openShop(owner);
+  const [first, second] = [sale('4'), sale('1')];
+  await till.do(['sale', first], ['sale', second]);
+  await owner.post('/payments', { party_id: buyer, amount: '1000' });
+  const cashier = await server.hire(owner, 'cashier');
+  const goods = (sale_id: string, id = randomUUID()) => ({ id, sale_id, items: [{ product_id: rice, qty: '1' }] });
+  const refund = { id: randomUUID(), amount: '100', reason: 'Paid twice' };
+  const waits = { status: 409, code: 'APPROVAL_WAITING' };
+  for (const [path, body, again] of [
+    ['/returns', goods(first.id), goods(first.id)],
+    [`/customers/${buyer}/refund`, refund, { ...refund, id: randomUUID() }],
+  ] as const) {
+    const asked = await cashier.post(path, body);
+    expect(await cashier.post(path, body), 'the same request again').toEqual(asked);
+    for (const other of [cashier, owner]) await expect(other.post(path, again)).rejects.toMatchObject(waits);
+    const before = await balances(owner, '1000', '1100');
+    await owner.post(`/correction-approvals/${asked.approval_id}/approve`);
+    expect(await balances(owner, '1000', '1100')).not.toEqual(before);
+    await owner.post(path, again);
+  }
+  // Another bill's goods wait for nobody.
+  await cashier.post('/returns', goods(first.id));
+  await owner.post('/returns', goods(second.id));
+  await expectAgreement(owner);
 });
