@@ -275,3 +275,47 @@ test('wrong labour is put right also once the goods were sold: they bear what is
   expect(await owner.get('/reports/products?from=2026-03-01&to=2026-03-31')).toMatchObject([{ profit: '822.50' }]);
   await expectAgreement(owner);
 });
+
+test.for([
+  ['labour that is larger than what waits', 'labor', { minutes: '60', rate_minor: '500000' }],
+  ['labour that is smaller', 'labor', { minutes: '60', rate_minor: '60000' }],
+  ['overhead', 'overhead', { basis_quantity: '1', rate_minor: '90000' }],
+  ['spoilt material', 'material-issue', { quantity: '500', allow_over_issue: true, variance_reason: 'Typed' }],
+] as const)(
+  '%s, put right while an order is half made, leaves no trace in any of its goods',
+  async ([, action, wrong], { server }) => {
+    const owner = await server.signUp({ currency: 'PKR' });
+    const shop = await openWorkshop(owner);
+    await owner.post('/purchases', {
+      tax_rate_ppm: 0,
+      items: [{ product_id: shop.leg, qty: '1000', unit_cost: '10' }],
+    });
+    const { id } = await owner.post('/production-orders', orderFor(shop, '20'));
+    const act = (name: string, body: object) => owner.post(`/production-orders/${id}/${name}`, body);
+    const terms = { product_id: shop.leg };
+    await act('release', {});
+    if (action !== 'material-issue') await act('material-issue', { ...terms, quantity: '80' });
+    const slip = await act(action, { ...terms, ...wrong });
+    await act('complete', { quantity: '2' });
+    await act('labor', { minutes: '60', rate_minor: '7000' });
+    await owner.post('/sales', {
+      items: [{ product_id: shop.chair, qty: '1', unit_price: '900' }],
+      amount_received: '900',
+    });
+
+    await owner.post(`/journal/${slip.journal_entry_id}/reverse`, {});
+    const right = {
+      labor: { minutes: '60', rate_minor: '50000' },
+      overhead: { basis_quantity: '1', rate_minor: '50000' },
+    };
+    const material = { ...terms, quantity: '80' };
+    await act(action, action === 'material-issue' ? material : right[action]);
+    const own = action === 'material-issue' ? 80 : 580;
+    expect(await balances(owner, '5000', WIP)).toEqual([(own / 2).toFixed(2), '790.00']);
+    await act('complete', { quantity: '18' });
+    const { completions } = await owner.get(`/production-orders/${id}`);
+    expect(completions).toMatchObject([{ total_cost_minor: '79000' }, { total_cost_minor: `${own}00` }]);
+    expect(await balances(owner, WIP)).toEqual(['0']);
+    await expectAgreement(owner);
+  },
+);

@@ -97,9 +97,10 @@ test('a wrong cost is taken off its production order, which can be closed short 
   const short = await start('MO-2');
   const taken = await owner.post(`${short}/material-issue`, { product_id: shop.leg, quantity: '16' });
   await owner.post(`${short}/complete`, { quantity: '3' });
-  await expect(owner.post(`/journal/${taken.journal_entry_id}/reverse`, {})).rejects.toMatchObject({
-    code: 'PRODUCTION_COST_RECEIVED',
-  });
+  await owner.post(`/journal/${taken.journal_entry_id}/reverse`, {});
+  expect(await balances(owner, WIP)).toEqual(['0']);
+  await owner.post(`${short}/material-issue`, { product_id: shop.leg, quantity: '16' });
+  expect(await balances(owner, WIP)).toEqual(['40.00']);
   expect(await owner.post(`${short}/close`, {})).toMatchObject({ status: 'completed', completed_qty: '3' });
   expect(await balances(owner, WIP, '5100')).toEqual(['0', '40.00']);
   await expectAgreement(owner);

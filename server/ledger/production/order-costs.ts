@@ -1,7 +1,8 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
+import { type Goods, take, totalOf } from '../stock/lived-through.ts';
 import { findBom, materialsFor } from './boms.ts';
 import { componentsOf, FINER } from './production-orders.ts';
 import { productionAccount } from './production-settings.ts';
@@ -36,34 +37,90 @@ export const shortBy = ({ book }: LedgerCall, orderId: string): bigint => {
   return BigInt(Math.max(0, Number(row?.short)));
 };
 
-/** What the materials had cost that were issued for goods that are still to be made. */
-export function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): bigint {
-  const orderId = String(order.id);
-  const used = materialsFor(call, findBom(call, String(order.bom_id)), made);
-  return sum(
-    componentsOf(call, orderId).map(({ productId, issued, required }) => {
-      // What was issued beyond the bill of materials was spoilt, and doesn't wait for goods that are still to be made.
-      const spoilt = issued > required ? issued - required : 0n;
-      return costOfLastIssued(call, orderId, productId, issued - spoilt - (used.get(productId) ?? 0n));
-    }),
-  );
+/** Material as it was issued, in ten-thousandths. */
+interface Issued extends Goods {
+  readonly productId: string;
 }
 
-/** What was issued first is used first. */
-function costOfLastIssued({ book }: LedgerCall, orderId: string, productId: string, qty: bigint): bigint {
-  const issues = book.all(
-    `SELECT quantity_scaled AS qty, total_cost_minor AS cost FROM production_material_issues
-     WHERE production_order_id = ? AND product_id = ? ORDER BY rowid DESC`,
-    [orderId, productId],
-  );
-  let cost = 0n;
-  let left = qty * BigInt(FINER);
-  for (const issue of issues) {
-    if (left <= 0n) break;
-    const issued = BigInt(Number(issue.qty));
-    const part = issued < left ? issued : left;
-    cost += divRound(BigInt(Number(issue.cost)) * part, issued);
-    left -= part;
-  }
-  return cost;
+/** What the materials had cost that were issued for goods that are still to be made. */
+export function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): bigint {
+  const issued = historyOf(call, String(order.id)).flatMap((event) => event.issued ?? []);
+  return waitingOf(call, order)(issued, made);
 }
+
+function waitingOf(call: LedgerCall, order: SqlRow) {
+  const bom = findBom(call, String(order.bom_id));
+  const components = componentsOf(call, String(order.id));
+  return (all: readonly Issued[], made: bigint): bigint => {
+    const used = materialsFor(call, bom, made);
+    return sum(
+      components.map(({ productId, required }) => {
+        const own = all.filter((one) => one.productId === productId);
+        const issued = totalOf(own).qty;
+        // What was issued beyond the bill of materials was spoilt, and doesn't wait for goods that are still to be made.
+        const spoilt = issued > required ? issued - required : 0n;
+        // What was issued first is used first.
+        return totalOf(take(own.toReversed(), issued - spoilt - (used.get(productId) ?? 0n))).costMinor;
+      }),
+    );
+  };
+}
+
+/**
+ * What each of an order's finished goods costs by its history: all that the order had cost until then, but for material that
+ * waited for others. What was entered in place of something wrong stands where that had stood.
+ */
+export function costsOfMade(call: LedgerCall, order: SqlRow): ReadonlyMap<string, bigint> {
+  const events = historyOf(call, String(order.id));
+  const waiting = waitingOf(call, order);
+  const costs = new Map<string, bigint>();
+  const issued: Issued[] = [];
+  const undone = new Set(events.filter(({ kind }) => kind === UNDONE).map(({ id }) => id));
+  const last = order.status === 'completed' && events.findLast(({ kind, id }) => kind === MADE && !undone.has(id));
+  let [open, made] = [0n, 0n];
+  for (const event of events) {
+    const { id, kind, qty, cost } = event;
+    if (event.issued) issued.push(event.issued);
+    if (kind === COST) open += cost;
+    if (kind === MADE) {
+      made += qty;
+      const isLast = event === last || made === BigInt(Number(order.planned_qty_scaled));
+      const rest = isLast ? 0n : waiting(issued, made);
+      costs.set(id, open > rest ? open - rest : 0n);
+      open -= costs.get(id) ?? 0n;
+    }
+    if (kind === UNDONE) {
+      made -= qty;
+      open += costs.get(id) ?? 0n;
+      costs.delete(id);
+    }
+  }
+  return costs;
+}
+
+const [COST, MADE, UNDONE] = [0, 1, 2];
+
+/** Ids sort by the moment at which they were made. `place` is that of what something was entered for. */
+const historyOf = ({ book }: LedgerCall, orderId: string) =>
+  book
+    .all(
+      `SELECT e.*, COALESCE(d.details ->> iif(kind = ${UNDONE}, '$.undone', '$.place'), e.id) AS place FROM (
+         SELECT id, ${COST} AS kind, product_id, quantity_scaled AS qty, total_cost_minor AS cost
+           FROM production_material_issues WHERE production_order_id = ?1
+         UNION ALL SELECT id, ${COST}, NULL, 0, total_cost_minor FROM production_labor_entries WHERE production_order_id = ?1
+         UNION ALL SELECT id, ${COST}, NULL, 0, total_cost_minor FROM production_overhead_entries WHERE production_order_id = ?1
+         UNION ALL SELECT id, ${MADE}, NULL, quantity_scaled, 0 FROM production_completions WHERE production_order_id = ?1
+         UNION ALL SELECT c.id, ${UNDONE}, NULL, c.quantity_scaled, 0 FROM server_completion_reversals r
+           JOIN production_completions c ON c.id = r.completion_id WHERE c.production_order_id = ?1
+       ) e LEFT JOIN server_document_details d ON d.id = e.id ORDER BY place, kind, e.id`,
+      [orderId],
+    )
+    .map((row) => {
+      const [qty, cost] = [BigInt(Number(row.qty)), BigInt(Number(row.cost))];
+      const issued = row.product_id != null && {
+        productId: String(row.product_id),
+        qty: qty / BigInt(FINER),
+        costMinor: cost,
+      };
+      return { id: String(row.id), kind: Number(row.kind), qty, cost, issued: issued || undefined };
+    });

@@ -11,13 +11,15 @@ import type { Call, ReadCall } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod, confirmDate } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { LOSSES } from '../stock/late-costs.ts';
 import { costedLines, keepLatestCost, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { returnStock } from '../voids.ts';
 import { findBom, materialsFor } from './boms.ts';
-import { bearCost } from './made-goods.ts';
+import { changePast } from './made-goods.ts';
 import { accountOfWork, openCost, shortBy, waitingMaterial } from './order-costs.ts';
 import { type Component, componentsOf, FINER, findProductionOrder, readProductionOrder } from './production-orders.ts';
 import { productionAccount, STOCK } from './production-settings.ts';
@@ -150,32 +152,57 @@ function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit,
     accountOfWork(call, orderId),
     credit,
   ]);
-  if (order.completed_qty_scaled === order.planned_qty_scaled) chargeMade(call, order, cost);
+  enterInstead(call, order, { id, part, date });
   const after = { [part]: cost, ...(reason && { reason }) };
   recordChange(call, { entity: 'production_order', id: orderId, action: 'post', after });
   return { id, production_order_id: orderId, total_cost_minor: String(cost), journal_entry_id };
 }
 
-/** Enters a cost for an order whose goods are all made, in place of one that was taken back: the finished goods bear it. */
-function chargeMade(call: LedgerCall, order: SqlRow, cost: number): void {
-  const id = String(order.id);
-  bearCost(call, order, BigInt(cost));
-  const finished = call.book.get(
-    `SELECT MIN(completed_date) AS day FROM production_completions c WHERE production_order_id = ? AND NOT EXISTS (
-       SELECT 1 FROM server_completion_reversals WHERE completion_id = c.id)`,
-    [id],
+/** A cost that was taken back after finished goods had taken it with them, and when it had come. */
+interface TakenBack {
+  readonly part: string;
+  readonly place: string;
+}
+
+const takenBackOf = (call: LedgerCall, orderId: string): readonly TakenBack[] =>
+  readDetails<{ takenBack: readonly TakenBack[] }>(call, orderId).takenBack ?? [];
+
+/**
+ * Enters a cost in place of one that was taken back, so that the goods that were finished since bear it. One of a later day is
+ * for further goods, if there are any to come.
+ */
+function enterInstead(call: LedgerCall, order: SqlRow, { id, part, date }: Pick<Charge, 'id' | 'part' | 'date'>): void {
+  const orderId = String(order.id);
+  const isAllMade = order.completed_qty_scaled === order.planned_qty_scaled;
+  const made = unreversed(call, orderId);
+  const bearerOf = ({ place }: TakenBack) => made.find((one) => String(one.id) > place);
+  const all = takenBackOf(call, orderId);
+  const instead = all.find(
+    (one) => one.part === part && (isAllMade || date <= String(bearerOf(one)?.completed_date ?? '')),
   );
-  if (shortBy(call, id) > 0n) {
+  const place = instead?.place ?? (isAllMade && made[0]?.id);
+  if (!place) return;
+  changePast(call, order, () => keepDetails(call, id, { place }));
+  const rest = all.filter((one) => one !== instead);
+  keepDetails(call, orderId, { takenBack: rest });
+  if (!isAllMade) return;
+  const finished = made.map((one) => String(one.completed_date)).sort()[0] ?? null;
+  if (shortBy(call, orderId) > 0n) {
     refuse(409, 'COST_AFTER_COMPLETION', [
       'The goods of {order} were finished on {date}. Choose that day, or an earlier one.',
-      { order: String(order.order_no), date: String(finished?.day) },
+      { order: String(order.order_no), date: String(finished) },
     ]);
   }
-  call.book.run("UPDATE production_orders SET status = 'completed', actual_end = ? WHERE id = ?", [
-    finished?.day ?? null,
-    id,
-  ]);
+  if (rest.length > 0) return;
+  call.book.run("UPDATE production_orders SET status = 'completed', actual_end = ? WHERE id = ?", [finished, orderId]);
 }
+
+const unreversed = ({ book }: LedgerCall, orderId: string): SqlRow[] =>
+  book.all(
+    `SELECT * FROM production_completions c WHERE production_order_id = ? AND NOT EXISTS (
+       SELECT 1 FROM server_completion_reversals WHERE completion_id = c.id) ORDER BY id`,
+    [orderId],
+  );
 
 /** What the entries say of themselves, in the journal and when somebody searches for the order. */
 const NOTES: Readonly<Record<string, EntryNote>> = {
@@ -333,23 +360,25 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
       refuse(409, 'INSUFFICIENT_STOCK', 'Some of the goods of this completion are gone already.');
     }
   }
-  returnStock(call, 'production_completion', id);
-  publishMovements(call, 'production_completion', id);
-  if (entry) reverseJournalEntry(call, entry, { id: reversalId, memo: reason });
-  else checkPeriod(call, reversedOn);
-  for (const one of later) reverseJournalEntry(call, one, { memo: reason });
+  // Said first: these goods bear no cost any more that changes by this.
   insert(book, 'server_completion_reversals', { completion_id: id, reversal_id: reversalId, reversed_on: reversedOn });
   book.run(
     `UPDATE production_orders SET completed_qty_scaled = completed_qty_scaled - ?, status = 'in_progress',
        actual_end = NULL WHERE id = ?`,
     [completion.quantity_scaled ?? null, orderId],
   );
+  keepDetails(call, id, { undone: uuidv7() });
+  returnStock(call, 'production_completion', id);
+  publishMovements(call, 'production_completion', id);
+  if (entry) reverseJournalEntry(call, entry, { id: reversalId, memo: reason });
+  else checkPeriod(call, reversedOn);
+  for (const one of later) reverseJournalEntry(call, one, { memo: reason });
   keepLatestCost(call, String(findProductionOrder(call, orderId).product_id));
   recordChange(call, { entity: 'production_order', id: orderId, action: 'reverse', after: { reason } });
   return { ...answer, replayed: false };
 }
 
-/** Takes material, labour or overhead off an order again, as long as no finished goods have taken it with them. */
+/** Takes material, labour or overhead off an order again, and off the goods that were finished with it. */
 export function undoProductionCost(call: Call, id: string): void {
   const { book } = call;
   const [table, part] = [
@@ -362,11 +391,20 @@ export function undoProductionCost(call: Call, id: string): void {
   const amount = Number(cost.total_cost_minor);
   const order = findProductionOrder(call, String(cost.production_order_id));
   const [orderId, number] = [String(order.id), String(order.order_no)];
-  book.run(`DELETE FROM ${table} WHERE id = ?`, [id]);
-  const short = shortBy(call, orderId);
-  // Goods that are still to be made wait for material that the others can't have taken.
-  const isAllMade = order.completed_qty_scaled === order.planned_qty_scaled;
-  if (short > 0n && ((part === 'material' && !isAllMade) || bearCost(call, order, -short) !== 0n)) {
+  const place = readDetails<{ place: string }>(call, id).place ?? id;
+  if (unreversed(call, orderId).some((made) => String(made.id) > place)) {
+    keepDetails(call, orderId, { takenBack: [...takenBackOf(call, orderId), { part, place }] });
+  }
+  changePast(call, order, () => {
+    book.run(`DELETE FROM ${table} WHERE id = ?`, [id]);
+    if (part !== 'material') return;
+    book.run(
+      `UPDATE production_material_reservations SET issued_qty_scaled = issued_qty_scaled - ?
+       WHERE production_order_id = ? AND component_product_id = ?`,
+      [cost.quantity_scaled ?? null, orderId, cost.product_id ?? null],
+    );
+  });
+  if (shortBy(call, orderId) > 0n) {
     refuse(409, 'PRODUCTION_COST_RECEIVED', [
       'Finished goods of {order} took this cost with them. Take back their completion first.',
       { order: number },
@@ -377,11 +415,6 @@ export function undoProductionCost(call: Call, id: string): void {
     publishMovements(call, 'production_issue', id);
     // The entry itself is taken back by whoever asks for this; its cost may have been put right since.
     for (const later of entriesOf(call, 'production_issue', id).slice(1)) reverseJournalEntry(call, later);
-    book.run(
-      `UPDATE production_material_reservations SET issued_qty_scaled = issued_qty_scaled - ?
-       WHERE production_order_id = ? AND component_product_id = ?`,
-      [cost.quantity_scaled ?? null, orderId, cost.product_id ?? null],
-    );
   }
   book.run(
     `UPDATE production_orders SET actual_${part}_minor = actual_${part}_minor - ?, status = 'in_progress', actual_end = NULL
@@ -430,9 +463,6 @@ export function closeProductionOrder(call: Call, id: string): void {
   book.run('UPDATE production_orders SET status = ?, actual_end = ? WHERE id = ?', [status, isMade ? today : null, id]);
   recordChange(call, { entity: 'production_order', id, action: 'update', after: { status } });
 }
-
-/** Where stock goes that is written off. */
-const LOSSES = '5100';
 
 function needOpen(call: Call, id: string, date: string): SqlRow {
   const order = findProductionOrder(call, id);

@@ -8,7 +8,7 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
-import { followMaterial, workAccountOf } from '../production/made-goods.ts';
+import { followingMaterial, workAccountOf } from '../production/made-goods.ts';
 import { reprice } from './repricing.ts';
 import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
@@ -27,6 +27,7 @@ export function postLateCosts(call: LedgerCall): void {
   const { book } = call;
   const sold: MovedGoods[] = [];
   const others = new Map<string, MovedGoods>();
+  const followMaterial = followingMaterial(call);
   for (;;) {
     countMovements(book);
     const late = book.all(
@@ -44,20 +45,27 @@ export function postLateCosts(call: LedgerCall): void {
       grown.set(String(product_id), ofProduct.set(String(id), BigInt(Number(more))));
     }
     for (const [productId, movements] of grown) reprice(book, productId, movements);
+    const unborne = followMaterial(late.filter(({ source_type }) => source_type === 'production_issue'));
     for (const movement of late) {
       const more = BigInt(Number(movement.more));
       FOLLOW[String(movement.source_type)]?.(call, movement, more);
       const goods = { ...goodsOf(movement), more };
       if (movement.source_type === 'sale') sold.push(goods);
       else {
-        // Added up, so that a document and its reversal on the same day cancel out.
-        const key = [goods.id, goods.productId, goods.from].join(' ');
-        others.set(key, { ...goods, ...others.get(key), more: more + (others.get(key)?.more ?? 0n) });
+        const lost = unborne.get(String(movement.id)) ?? 0n;
+        addTo(others, { ...goods, more: more + lost });
+        addTo(others, { ...goods, more: -lost, isLost: true });
       }
     }
   }
   for (const goods of others.values()) postCost(call, goods);
   if (sold.length > 0) postSold(call, sold);
+}
+
+/** Added up, so that a document and its reversal on the same day cancel out. */
+function addTo(all: Map<string, MovedGoods>, goods: MovedGoods): void {
+  const key = [goods.id, goods.productId, goods.from, goods.isLost].join(' ');
+  all.set(key, { ...goods, ...all.get(key), more: goods.more + (all.get(key)?.more ?? 0n) });
 }
 
 /** What else has to show the new cost of a movement, by the kind of its document. */
@@ -67,7 +75,6 @@ const FOLLOW: Readonly<Record<string, (call: LedgerCall, movement: SqlRow, more:
   delivery_challan: followDocument,
   stock_transfer: (call, movement, more) =>
     Number(movement.qty_delta_scaled) < 0 && followDocument(call, movement, more),
-  production_issue: (call, movement, more) => followMaterial(call, String(movement.source_id), -more),
 };
 
 function followSale(call: LedgerCall, { source_id = null, product_id = null }: SqlRow, more: bigint): void {
@@ -105,6 +112,8 @@ function followDocument(call: LedgerCall, movement: SqlRow, more: bigint): void 
 
 interface MovedGoods extends ReturnType<typeof goodsOf> {
   readonly more: bigint;
+  /** Whether nothing else bears it. */
+  readonly isLost?: boolean;
 }
 
 const goodsOf = ({ source_type, source_id, product_id, movement_date, qty_delta_scaled }: SqlRow) => ({
@@ -155,8 +164,8 @@ export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string)
   return BigInt(Number(row?.cost ?? 0));
 }
 
-function postCost(call: LedgerCall, { type, id, productId, from, isIn, more }: MovedGoods): void {
-  const other = more !== 0n && accountOf(call, type, id, isIn);
+function postCost(call: LedgerCall, { type, id, productId, from, isIn, more, isLost }: MovedGoods): void {
+  const other = more !== 0n && (isLost ? LOSSES : accountOf(call, type, id, isIn));
   if (!other) return;
   const date = reversalDay(call, from);
   // With this source, the entry is reversed together with its document.
@@ -206,8 +215,11 @@ function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): s
      WHERE e.source_type = 'stock_adjustment' AND e.source_id = ?`,
     [id],
   );
-  return opened && (isIn || isOpeningOnly(call, id)) ? '3900' : '5100';
+  return opened && (isIn || isOpeningOnly(call, id)) ? '3900' : LOSSES;
 }
+
+/** Where stock goes that is written off. */
+export const LOSSES = '5100';
 
 /** Whether an adjustment only puts right what was typed as opening stock. */
 const isOpeningOnly = (call: LedgerCall, id: string): boolean =>
