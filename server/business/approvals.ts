@@ -1,14 +1,15 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
-import { exponentOf } from '../../packages/shared/currency.ts';
-import { writeDecimal } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { refusalOf } from '../http/errors.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { answerAnew, refusedWith } from '../http/submissions.ts';
+import { type Brought, movesAlike, watchMoney } from '../ledger/money/moved-money.ts';
 import { needsThread } from '../ledger/stock/patience.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 import type { Migration } from '../store/migrations.ts';
+import { correctedBy, tellCorrected } from './asked-correction.ts';
 import { anyNameOf, recordChange } from './audit.ts';
 import { rehearse } from './rehearse.ts';
 import { permissionsOf } from './roles.ts';
@@ -39,9 +40,9 @@ export function correction<
       return posted;
     }
     // What can't be posted is refused now, not when a manager comes to approve it.
-    const outcome = rehearse(call.book, () => handle(call));
+    const { value: outcome, brought } = rehearse(call.book, () => watchMoney(call, () => handle(call)));
     // It is in the books already, perhaps because somebody approved it.
-    return outcome.replayed ? outcome : hold(call, path, outcome);
+    return outcome.replayed ? outcome : hold(call, path, { ...outcome, brought });
   };
 }
 
@@ -80,7 +81,11 @@ function requestOf({ session, body, ...call }: Call & { params: object; body: un
   };
 }
 
-function hold(call: Call & { params: object; body: unknown }, work: string, { total }: Outcome): Held {
+function hold(
+  call: Call & { params: object; body: unknown },
+  work: string,
+  { total, brought }: Outcome & { readonly brought: Brought },
+): Held {
   const { book, session, now } = call;
   const request = requestOf(call, work);
   // What is taken back, or the record's own id, tells a repeat from a second correction that is the same.
@@ -91,7 +96,15 @@ function hold(call: Call & { params: object; body: unknown }, work: string, { to
   if (!known) {
     const created_at = now.toISOString();
     const worth = typeof total === 'string' ? total : null;
-    insert(book, 'server_approvals', { id, ...request, requested_role: session.role, created_at, total: worth });
+    insert(book, 'server_approvals', {
+      id,
+      ...request,
+      requested_role: session.role,
+      created_at,
+      total: worth,
+      brought: JSON.stringify(brought),
+    });
+    wake(call.tenant.id, 'approval');
   }
   return {
     pending_approval: true,
@@ -132,10 +145,16 @@ const findPending = (
     requested_by,
   ])?.id;
 
-export const approvalsMigration: Migration = {
-  id: '2026-12-27 approvals tell what they are worth',
-  sql: 'ALTER TABLE server_approvals ADD COLUMN total TEXT',
-};
+export const approvalsMigrations: readonly Migration[] = [
+  {
+    id: '2026-12-27 approvals tell what they are worth',
+    sql: 'ALTER TABLE server_approvals ADD COLUMN total TEXT',
+  },
+  {
+    id: '2027-01-01 approvals tell what they bring',
+    sql: 'ALTER TABLE server_approvals ADD COLUMN brought TEXT',
+  },
+];
 
 /** The corrections that wait, the oldest first. */
 export const listApprovals = (call: Call) =>
@@ -156,59 +175,51 @@ export function listOwnRequests(call: Call) {
   return call.book
     .all(
       `SELECT * FROM server_approvals
-       WHERE requested_by = ? AND (status = 'pending' OR decided_at > ?) ORDER BY created_at DESC, id`,
+       WHERE requested_by = ? AND status <> 'withdrawn' AND (status = 'pending' OR decided_at > ?) ORDER BY created_at DESC, id`,
       [call.session.personId, since],
     )
     .map((row) => ({ ...tellRequest(call, row), rejection_reason: row.reason }));
 }
 
-const tellRequest = ({ book, tenant }: Call, row: SqlRow) => ({
+const tellRequest = (call: Call, row: SqlRow) => ({
   id: row.id,
   method: 'POST',
   path: row.path,
   body: JSON.parse(String(row.body)),
-  // People know the document by its number, and a return by what it is worth.
-  reference: anyNameOf(book, correctedBy(row)),
-  total: row.total ?? totalOfReversed(book, row, tenant.currency),
-  currency: tenant.currency,
+  ...tellCorrected(call, row),
+  currency: call.tenant.currency,
   created_at: row.created_at,
   status: row.status,
 });
 
-const TOTALS = ['sales', 'purchases', 'server_documents']
-  .map((table) => `SELECT total_minor AS minor FROM ${table} WHERE id = ?1`)
-  .concat(['payments', 'expenses'].map((table) => `SELECT amount_minor FROM ${table} WHERE id = ?1`))
-  .join(' UNION ALL ');
+const PAYMENTS_SINCE =
+  'What was paid for this has changed since it was asked. Reject it, so that whoever asked looks at it again.';
 
-/** What the document comes to that somebody wants taken back. */
-function totalOfReversed(book: SqliteLike, { params }: SqlRow, currency: string): string | null {
-  const { id } = JSON.parse(String(params));
-  const document = book.get(TOTALS, [id ?? null]);
-  return document ? writeDecimal(BigInt(Number(document.minor)), exponentOf(currency)) : null;
-}
-
-/** The id of what a correction changes: a document, or a party who gets money back. */
-function correctedBy({ params, body }: SqlRow): string {
-  const { id } = JSON.parse(String(params));
-  const { sale_id, purchase_id, party_id, customer_id } = JSON.parse(String(body));
-  return String(id ?? sale_id ?? purchase_id ?? party_id ?? customer_id);
-}
-
-const CLOSED_SINCE =
-  'The period for which this was asked is closed. Reject it, so that it is entered again with a date in an open period.';
+/** What whoever decides reads where the books have changed meanwhile: they have neither a date nor payments to choose. */
+const CHANGED_SINCE: Readonly<Record<string, string>> = {
+  PERIOD_CLOSED:
+    'The period for which this was asked is closed. Reject it, so that it is entered again with a date in an open period.',
+  PAYMENTS_CHANGED: PAYMENTS_SINCE,
+  HAS_PAYMENTS: PAYMENTS_SINCE,
+};
 
 /** Posts what was asked for, once. A correction that is refused goes on waiting, and says why. */
-export function approve(call: Call, id: string): unknown {
+export function approve(call: Call, id: string, readDate?: string | null): unknown {
   const held = readApproval(call, id);
   if (held.status === 'approved') return JSON.parse(String(held.answer));
-  if (held.status !== 'pending') refuse(409, 'APPROVAL_DECIDED', 'This request was rejected.');
+  if (held.status !== 'pending') refuse(409, 'APPROVAL_DECIDED', 'This request was decided already.');
   const work = WORKS.get(String(held.work));
   if (!work) refuse(409, 'APPROVAL_OUTDATED', 'This request can no longer be posted. Reject it and enter it again.');
+  let now: Brought | undefined;
   try {
     return call.write(() => {
-      // Its day may be another one by now than when it was asked for.
+      // Whoever approves reads the day on which it counts, whatever it was when it was asked for.
       const body = { ...JSON.parse(String(held.body)), expected_reversal_date: undefined };
-      const answer = work({ ...call, params: JSON.parse(String(held.params)), body });
+      const { value: answer, brought } = watchMoney(call, () =>
+        work({ ...call, params: JSON.parse(String(held.params)), body }),
+      );
+      now = brought;
+      needAsRead(held, brought, readDate);
       const told = JSON.stringify(answer);
       decide(call, id, { status: 'approved', answer: told });
       answerAnew(call.book, waitingFor(held), { status: 200, answer: told });
@@ -217,11 +228,26 @@ export function approve(call: Call, id: string): unknown {
   } catch (error) {
     if (needsThread(error)) throw error;
     const refusal = refusalOf(error);
-    // Whoever decides has no date to choose.
-    const told = refusal.code === 'PERIOD_CLOSED' ? new Refusal(409, refusal.code, CLOSED_SINCE) : refusal;
+    const since = refusal.code && CHANGED_SINCE[refusal.code];
+    const told = since ? new Refusal(409, refusal.code, since) : refusal;
     call.book.run('UPDATE server_approvals SET last_error = ? WHERE id = ?', [told.message, id]);
+    // The next approval is of what is read from now on.
+    if (now && refusal.code === READ_AGAIN) {
+      call.book.run('UPDATE server_approvals SET brought = ? WHERE id = ?', [JSON.stringify(now), id]);
+    }
     throw told === refusal ? error : told;
   }
+}
+
+const READ_AGAIN = 'APPROVAL_READ_AGAIN';
+
+/** An approval does what both have read: who asked, and who approves. Earlier releases didn't keep what a request brings. */
+function needAsRead({ brought }: SqlRow, now: Brought, readDate: string | null | undefined): void {
+  const asked: Brought | undefined = brought ? JSON.parse(String(brought)) : undefined;
+  if (asked && !movesAlike(asked, now)) refuse(409, 'PAYMENTS_CHANGED', PAYMENTS_SINCE);
+  const isRead = JSON.stringify(asked) === JSON.stringify(now) && (readDate === undefined || readDate === now.date);
+  if (isRead) return;
+  refuse(409, READ_AGAIN, 'Read below what this does now, and on which day it counts. Then approve it again.');
 }
 
 export function reject(call: Call, id: string, reason: string): object {
@@ -234,6 +260,23 @@ export function reject(call: Call, id: string, reason: string): object {
   ]);
   answerAnew(call.book, waitingFor(held), refusedWith(refusal));
   return { id, status: 'rejected' };
+}
+
+/** Whoever asked for the wrong thing takes it back, and can ask for the right one. */
+export function withdraw(call: Call, id: string): object {
+  const held = call.book.get('SELECT * FROM server_approvals WHERE id = ? AND requested_by = ?', [
+    id,
+    call.session.personId,
+  ]);
+  if (!held) refuse(404, 'APPROVAL_NOT_FOUND', 'There is no such request.');
+  if (held.status === 'pending') {
+    decide(call, id, { status: 'withdrawn' });
+    const refusal = new Refusal(409, 'APPROVAL_WITHDRAWN', 'You have taken this request back, and nothing was posted.');
+    answerAnew(call.book, waitingFor(held), refusedWith(refusal));
+  } else if (held.status !== 'withdrawn') {
+    refuse(409, 'APPROVAL_DECIDED', 'This request was decided already.');
+  }
+  return { id, status: 'withdrawn' };
 }
 
 /** Whoever asked may never have got the answer that it waits, and sends the same request again. */
@@ -262,4 +305,5 @@ function decide(
     [status, answer, reason, call.session.personId, call.now.toISOString(), id],
   );
   recordChange(call, { entity: 'correction', id, action: 'approve', after: { status } });
+  wake(call.tenant.id, 'approval');
 }

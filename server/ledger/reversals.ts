@@ -25,12 +25,18 @@ export function reverseFees(call: LedgerCall, movementId: string, terms: Pick<Re
   for (const fee of fees) reverseJournalEntry(call, fee, terms);
 }
 
+interface TradeReversal extends Reversal {
+  withPayments?: boolean | undefined;
+  /** The payments that the person saw, by their ids. Earlier pages don't name them. */
+  seenPayments?: readonly string[] | undefined;
+}
+
 /** Takes a sale or a purchase back. What was returned, refunded or written off of it is to be taken back first. */
 export function reverseTrade(
   call: LedgerCall,
   kind: 'sale' | 'purchase',
   id: string,
-  { withPayments = false, ...reversal }: Reversal & { withPayments?: boolean | undefined } = {},
+  { withPayments = false, seenPayments, ...reversal }: TradeReversal = {},
 ): Voided {
   const follower =
     call.book.get(
@@ -43,12 +49,22 @@ export function reverseTrade(
       { number: String(follower.number), kind: [kind] },
     ]);
   }
+  const document = findDocument(call, kind, id);
   const payments = ownPayments(call, kind, id);
-  // It may have come in while the person was reading what the reversal does.
+  // Money may have come in, or have been taken back, while the person was reading what the reversal does.
+  if (seenPayments && document?.status !== 'void') {
+    const known = new Set(payments.map((one) => String(one.id)));
+    if (known.size !== seenPayments.length || !seenPayments.every((one) => known.has(one))) {
+      refuse(
+        409,
+        'PAYMENTS_CHANGED',
+        'What was paid for this has changed meanwhile. Open it again, and read what goes back with it.',
+      );
+    }
+  }
   if (kind === 'sale' && payments.length > 0 && !withPayments) {
     refuse(409, 'HAS_PAYMENTS', 'This sale was paid. Reverse it together with the money taken for it.');
   }
-  const document = findDocument(call, kind, id);
   const day = reversalDay(call, String(document?.sale_date ?? document?.purchase_date));
   for (const payment of withPayments ? payments.map((one) => String(one.id)) : []) {
     // Until the document is gone, it stays paid.

@@ -2,7 +2,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { checkAccess } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, flag, id, optional, record, text } from '../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
@@ -24,6 +24,7 @@ const reversal = record({
   id: optional(id),
   reason: optional(text(1000)),
   with_payments: optional(flag),
+  expected_payments: optional(list(id, { max: 2000 })),
   expected_reversal_date: optional(day),
 });
 
@@ -95,10 +96,10 @@ export default defineRoutes(
 );
 
 function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof reversal>) {
-  const { id: reversalId, reason: memo, with_payments: withPayments } = body;
+  const { id: reversalId, reason: memo, with_payments: withPayments, expected_payments: seenPayments } = body;
   const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
   needReversalDay(reversalDay(call, day), body.expected_reversal_date);
-  const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments });
+  const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments });
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;
 }

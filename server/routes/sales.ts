@@ -2,7 +2,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { mayRead } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, flag, id, optional, record, text } from '../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
@@ -22,6 +22,7 @@ const reversal = record({
   id: optional(id),
   reason: optional(text(1000)),
   with_payments: optional(flag),
+  expected_payments: optional(list(id, { max: 2000 })),
   expected_reversal_date: optional(day),
 });
 
@@ -60,9 +61,10 @@ export default defineRoutes(
     '/sales/:id/reverse',
     { body: reversal },
     correction('/sales/:id/reverse', (call) => {
-      const { id: reversalId, reason, with_payments: withPayments, expected_reversal_date: expected } = call.body;
-      needReversalDay(reversalDay(call, String(findDocument(call, 'sale', call.params.id)?.sale_date)), expected);
-      const voided = reverseTrade(call, 'sale', call.params.id, { reversalId, memo: reason, withPayments });
+      const { id: reversalId, reason: memo, with_payments: withPayments, expected_payments: seenPayments } = call.body;
+      const day = String(findDocument(call, 'sale', call.params.id)?.sale_date);
+      needReversalDay(reversalDay(call, day), call.body.expected_reversal_date);
+      const voided = reverseTrade(call, 'sale', call.params.id, { reversalId, memo, withPayments, seenPayments });
       if (!voided.replayed) recordChange(call, { entity: 'sale', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
     }),

@@ -3,10 +3,11 @@ import type { Place } from '../../components/page.ts';
 import { recordCards } from '../../components/record-cards.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { badge } from '../../core/badge.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, say, sayFilled } from '../../core/phrases.ts';
 import { reasonPrompt } from '../../core/questions.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { leads } from '../../shared/roles.ts';
@@ -29,10 +30,11 @@ export interface CorrectionApprovals {
 export function mountCorrectionApprovals(section: HTMLElement, { page, onDecided }: CorrectionApprovals) {
   if (!canApproveCorrections(globalThis.__ZARLEN_ME__?.role)) return { load: async () => {} };
 
+  let rows: readonly CorrectionRequest[] = [];
   async function load(): Promise<void> {
     if (!page.active()) return;
     try {
-      const rows = readRequests(await page.get('/correction-approvals'));
+      rows = readRequests(await page.get('/correction-approvals'));
       section.innerHTML = heading(rows.length) + html`<p class="muted">${inMarkup(ABOUT)}</p>`;
       requests.draw(section, { rows });
       setHidden(section, rows.length === 0);
@@ -44,11 +46,12 @@ export function mountCorrectionApprovals(section: HTMLElement, { page, onDecided
   }
 
   /** What waits is read again however it ended: somebody else may have decided meanwhile. */
-  const deciding = (decide: (path: string) => Promise<boolean>) => async (id: string) => {
+  const deciding = (decide: (path: string, countsOn?: string) => Promise<boolean>) => async (id: string) => {
+    const day = rows.find((row) => row.id === id)?.sent.counts_on;
     // After a failure, too: it may be posted, and only its answer lost.
     let isSent = true;
     try {
-      isSent = await decide(`/correction-approvals/${encodeURIComponent(id)}`);
+      isSent = await decide(`/correction-approvals/${encodeURIComponent(id)}`, day ? textOf(day) : undefined);
     } finally {
       if (isSent) await onDecided();
       await load();
@@ -57,14 +60,14 @@ export function mountCorrectionApprovals(section: HTMLElement, { page, onDecided
   };
 
   serveActions(page, section, {
-    approve: deciding(async (path) => {
+    approve: deciding(async (path, countsOn) => {
       const isSure = await confirmReviewedAction(page.active, {
         title: 'Approve and post this?',
-        message: 'This posts the original request exactly as it was sent.',
+        message: countsOn && countsOn < fiscalToday() ? [ON_EARLIER_DAY, { date: countsOn }] : AS_SENT,
         confirmText: 'Approve',
       });
       if (!isSure) return false;
-      await page.post(`${path}/approve`, {});
+      await page.post(`${path}/approve`, { counts_on: countsOn });
       page.toast('Approved and posted');
       return true;
     }),
@@ -84,6 +87,10 @@ export function mountCorrectionApprovals(section: HTMLElement, { page, onDecided
   return { load };
 }
 
+const AS_SENT = 'This posts the original request exactly as it was sent.';
+const ON_EARLIER_DAY =
+  'This posts the original request exactly as it was sent: it counts on {date}, whose cash may have been counted. Does money change hands today? Then reject it, and have a return or a refund of today entered instead.';
+
 const ABOUT = 'Returns and reversals from cashiers and other staff. Nothing below has changed the books yet.';
 
 const heading = (count?: number) =>
@@ -96,15 +103,17 @@ const soldLow = ({ sold_low: goods, currency }: Fields) =>
     priceBesideUsual(textOf(price), textOf(usual), (amount) => fmt.money(amount, textOf(currency))),
   ]);
 
-const requests = recordCards<CorrectionRequest>(({ title, details, reason, status, sent }) => {
+const requests = recordCards<CorrectionRequest>(({ title, details, goods, effects, reason, status, sent }) => {
   const role = textOf(sent.requested_role);
   const refusal = textOf(sent.last_error);
   const lines = [
     [details],
+    [goods],
+    ...effects.map((one) => [one]),
     ...soldLow(sent),
     [textOf(sent.requested_by_name) || role, inMarkup(role), reason],
     status === 'releasing' ? [inMarkup('Posting started; approve again to confirm it.')] : [],
-    refusal ? [safeHtml(html`${inMarkup('Last attempt refused: ')}${ownText(refusal)}`)] : [],
+    refusal ? [safeHtml(html`${inMarkup('Last attempt refused: ')}${ownText(sayFilled(refusal))}`)] : [],
     sent.own ? [inMarkup('Your request — another approver decides')] : [],
   ];
   const buttons =

@@ -1,8 +1,9 @@
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { summaryOf } from '../../services/reviews/pending-submissions-summary.ts';
+import { searchDestination } from '../../services/search-destination.ts';
 import { reasonMarkup } from './return-reasons.ts';
 
 /** A correction that somebody asked for. */
@@ -10,8 +11,11 @@ export interface CorrectionRequest {
   readonly id: string;
   /** What is asked for, on which document. */
   readonly title: TrustedMarkup;
-  /** How much, and when on the clock of whoever reads it. */
+  /** How much, for whom, and when on the clock of whoever reads it. */
   readonly details: TrustedMarkup;
+  readonly goods: TrustedMarkup | undefined;
+  /** What it brings to the cash and the bank, and on which day it counts. */
+  readonly effects: readonly TrustedMarkup[];
   /** Why, as whoever asks for it wrote. */
   readonly reason: string | TrustedMarkup;
   readonly status: unknown;
@@ -35,7 +39,8 @@ export function readRequests(answer: unknown): CorrectionRequest[] {
 function readRequest(row: unknown): CorrectionRequest {
   const sent = fieldsOf(row);
   const { currency, reference, created_at: at } = sent;
-  const { amount, ...body } = fieldsOf(sent.body);
+  // Goods and people have their names here, so neither their number nor an id is needed.
+  const { amount, items: _items, id: _id, ...body } = fieldsOf(sent.body);
   const total = textOf(sent.total ?? amount);
   const created = at ? fmt.moment(at) : undefined;
   const path = textOf(sent.path);
@@ -45,16 +50,51 @@ function readRequest(row: unknown): CorrectionRequest {
   const [summed = '', ...others] = summary.map((part) =>
     part.map(({ text, isWord }) => html`${isWord ? inMarkup(text) : ownText(text)}`).join(' '),
   );
-  const details = total ? [html`${ownText(fmt.money(total, textOf(currency)))}`, ...others] : others;
+  const details = [total && fmt.money(total, textOf(currency)), textOf(sent.party_name)]
+    .flatMap((text) => (text ? [html`${ownText(text)}`] : []))
+    .concat(others);
   const what = kind ? html`${inMarkup(kind)}` : summed;
   return {
     id: textOf(sent.id),
-    title: safeHtml(reference ? `${what} · ${html`${ownText(textOf(reference))}`}` : what),
+    title: safeHtml(reference ? `${what} · ${linked(textOf(reference), sent.record)}` : what),
     details: safeHtml(details.join(' · ')),
+    goods: goodsMarkup(sent.goods),
+    effects: effectsOf(sent),
     reason: reason && reasonMarkup(reason),
     status: sent.status,
     sent,
   };
 }
+
+/** The document's number, which leads to it. */
+function linked(reference: string, record: unknown): string {
+  const name = html`${ownText(reference)}`;
+  return record ? html`<a href="${searchDestination(fieldsOf(record)).hash}">${safeHtml(name)}</a>` : name;
+}
+
+const MOST_GOODS = 5;
+
+function goodsMarkup(goods: unknown): TrustedMarkup | undefined {
+  if (!isList(goods) || goods.length === 0) return undefined;
+  const named = goods.slice(0, MOST_GOODS).map(fieldsOf);
+  const texts = named.map(({ name, qty }) => `${textOf(name)} × ${fmt.qty(textOf(qty))}`);
+  return safeHtml(texts.map((text) => html`${ownText(text)}`).join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
+}
+
+function effectsOf({ money, counts_on: day, currency }: Fields): TrustedMarkup[] {
+  const moved = (isList(money) ? money.map(fieldsOf) : []).map(({ account, date, amount }) => {
+    const text = textOf(amount);
+    const values = {
+      amount: fmt.money(text.replace('-', ''), textOf(currency)),
+      account: say(textOf(account)),
+      date: textOf(date),
+    };
+    return inMarkup([text.startsWith('-') ? LEAVES : COMES, values]);
+  });
+  return moved.length > 0 || !day ? moved : [inMarkup(['No money moves. It counts on {date}.', { date: textOf(day) }])];
+}
+
+const LEAVES = '{amount} leaves “{account}”. It counts on {date}.';
+const COMES = '{amount} comes into “{account}”. It counts on {date}.';
 
 export const textOf = (value: unknown): string => String(value ?? '');

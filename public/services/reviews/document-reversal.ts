@@ -5,7 +5,7 @@ import type { Modal } from '../../core/modal.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { calledSale } from '../../shared/receipt-number.ts';
-import type { Fields } from '../answers/answer-reading.ts';
+import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
@@ -136,6 +136,10 @@ export async function openReversalReview<Draft extends ReversalDraft>(
     },
   });
 }
+
+/** The payments that the person reads beside the document: no others go back with it. */
+export const readPayments = ({ own_payments: own }: Fields): unknown[] | undefined =>
+  isList(own) ? own.map((one) => fieldsOf(one).id) : undefined;
 
 const spans = (sentences: readonly string[]) => sentences.map((one) => html`<span>${one}</span>`).join(' ');
 

@@ -4,6 +4,7 @@ import {
   openReversalReview,
   type ReversalDraft,
   type ReversalEnds,
+  readPayments,
   reversalReason,
   reversibleAmount,
 } from './document-reversal.ts';
@@ -48,7 +49,11 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
         note: ['Supplier payments must be reviewed separately first.', condition],
         request: (_, written) => ({
           path: `/purchases/${id}/${action}`,
-          body: { reason: written, expected_reversal_date: day },
+          body: {
+            reason: written,
+            expected_payments: readPayments(purchase),
+            expected_reversal_date: day,
+          },
         }),
         accepts: (answer) => isVoided(answer, id),
         href: `#/purchases?id=${encodeURIComponent(id)}`,

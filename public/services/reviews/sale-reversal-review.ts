@@ -9,6 +9,7 @@ import {
   openReversalReview,
   type ReversalDraft,
   type ReversalEnds,
+  readPayments,
   reversalReason,
   reversibleAmount,
 } from './document-reversal.ts';
@@ -63,7 +64,12 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
         note: takesMoney ? ['This sale was paid. Tick the box to take that money back with it.', ...moneyNow(day)] : [],
         request: (fields, reason) => ({
           path: `/sales/${id}/reverse`,
-          body: { reason, with_payments: isOwnCash || fields.has('with_payments'), expected_reversal_date: day },
+          body: {
+            reason,
+            with_payments: isOwnCash || fields.has('with_payments'),
+            expected_payments: readPayments(sale),
+            expected_reversal_date: day,
+          },
         }),
         accepts: (answer) => isVoided(answer, id),
         href: `#/sales?id=${encodeURIComponent(id)}&tab=invoices`,

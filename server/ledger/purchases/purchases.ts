@@ -22,6 +22,7 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted, postPurchase, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { warnOfDouble } from '../money/double-recordings.ts';
+import { ownPayments } from '../money/payments.ts';
 import { paidOf } from '../money/settlements.ts';
 import { postingOf, purchaseRuleOn } from '../posting.ts';
 import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
@@ -243,6 +244,8 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     due_date,
     supplier_bill_no,
     notes,
+    /** What was paid for it alone. */
+    own_payments: ownPayments(call, 'purchase', purchaseId).map(({ id }) => ({ id })),
     items: [
       ...goods.map((line) => {
         const qty = quantityText(BigInt(Number(line.qty_scaled)));

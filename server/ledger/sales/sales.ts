@@ -120,7 +120,8 @@ export function readSale(call: LedgerCall, saleId: string) {
     /** The part of what is paid that returns, credit notes and write-offs took off. */
     credited_exact: money(credited?.minor),
     /** What is taken back together with the sale. */
-    own_payments: ownPayments(call, 'sale', saleId).map(({ payment_no, amount_minor }) => ({
+    own_payments: ownPayments(call, 'sale', saleId).map(({ id, payment_no, amount_minor }) => ({
+      id,
       payment_no,
       amount: money(amount_minor),
     })),

@@ -1,0 +1,53 @@
+import type { LedgerCall } from '../feed.ts';
+import { moneyAccountsEver } from './bank-accounts.ts';
+
+/** What a write brings to the books, as somebody reads it who has to decide about it. */
+export interface Brought {
+  /** The day on which it counts; null where it posts nothing. */
+  readonly date: string | null;
+  readonly money: readonly {
+    readonly account: string;
+    readonly date: string;
+    /** Less than 0 where it leaves the account. */
+    readonly minor: number;
+  }[];
+}
+
+/** Does a write, and tells beside its value which cash and bank accounts it moved, and on which days. */
+export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value: Value; brought: Brought } {
+  const { book } = call;
+  const last = book.get('SELECT COALESCE(MAX(rowid), 0) AS last FROM journal_entries')?.last ?? 0;
+  const value = work();
+  const first = book.get('SELECT entry_date FROM journal_entries WHERE rowid > ? ORDER BY rowid LIMIT 1', [last]);
+  const money = book.all(
+    `SELECT a.name AS account, e.entry_date AS date, SUM(l.debit_minor - l.credit_minor) AS minor
+     FROM journal_entries e
+     CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+     CROSS JOIN accounts a ON a.id = l.account_id
+     WHERE e.rowid > ? AND a.id IN (SELECT value FROM json_each(?))
+     GROUP BY a.id, e.entry_date HAVING minor <> 0 ORDER BY a.code, e.entry_date`,
+    [last, JSON.stringify(moneyAccountsEver(call).map(({ id }) => id))],
+  );
+  return {
+    value,
+    brought: {
+      date: first ? String(first.entry_date) : null,
+      money: money.map(({ account, date, minor }) => ({
+        account: String(account),
+        date: String(date),
+        minor: Number(minor),
+      })),
+    },
+  };
+}
+
+/** Whether the same money moves, on whatever day. */
+export function movesAlike(one: Brought, other: Brought): boolean {
+  const sums = new Map<string, number>();
+  const add = ({ money }: Brought, sign: 1 | -1) => {
+    for (const { account, minor } of money) sums.set(account, (sums.get(account) ?? 0) + sign * minor);
+  };
+  add(one, 1);
+  add(other, -1);
+  return [...sums.values()].every((minor) => minor === 0);
+}

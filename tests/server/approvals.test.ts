@@ -1,0 +1,93 @@
+import { expect } from 'vitest';
+import { type Answer, type Client, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+import { balances } from './proved.ts';
+
+/** Somebody owes 450 for three bags of rice, and has paid 100 of it. */
+async function partPaid(owner: Client) {
+  const { rice, buyer } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '3', unit_price: '150' }];
+  const { id } = await owner.post('/sales', { customer_id: buyer, currency: 'PKR', items });
+  const pay = (amount: string) => owner.post(`/sales/${id}/pay`, { amount, payment_method: 'cash' });
+  await pay('100');
+  const path = `/sales/${id}/reverse`;
+  const seen = async () => (await owner.get(`/sales/${id}`)).own_payments.map((one: Answer) => one.id);
+  return { rice, buyer, id, path, pay, seen };
+}
+
+test('money that comes in after somebody asked, or looked, isn’t taken back with what they saw', async ({ server }) => {
+  const owner = await server.signUp();
+  const [manager, cashier] = [await server.hire(owner, 'manager'), await server.hire(owner, 'cashier')];
+  const { id, path, pay, seen } = await partPaid(owner);
+  const drawer = async () => (await balances(owner, '1000'))[0];
+  const body = { reason: 'Wrong customer', with_payments: true };
+  const named = { ...body, expected_payments: await seen() };
+  const asked = [await cashier.post(path, named)];
+  await pay('350');
+  const paid = await drawer();
+  // From the dialog that has been open since.
+  await expect(owner.post(path, named)).rejects.toMatchObject({ code: 'PAYMENTS_CHANGED' });
+  const approve = ({ approval_id }: Answer) => manager.post(`/correction-approvals/${approval_id}/approve`, {});
+  await expect(approve(asked[0])).rejects.toMatchObject({ status: 409, code: 'PAYMENTS_CHANGED' });
+  await cashier.post(`/correction-requests/${asked[0].approval_id}/withdraw`);
+  await expect(approve(asked[0])).rejects.toMatchObject({ code: 'APPROVAL_DECIDED' });
+  // An earlier page only says yes. What that meant is what was there.
+  asked.push(await cashier.post(path, body));
+  await owner.post(`/payments/${(await seen())[1]}/reverse`, { reason: 'Paid by bank after all' });
+  await owner.post(`/sales/${id}/pay`, { amount: '350', payment_method: 'bank' });
+  await expect(approve(asked[1])).rejects.toMatchObject({ code: 'PAYMENTS_CHANGED' });
+  expect([paid, await drawer(), (await owner.get(`/sales/${id}`)).status]).toEqual(['450.00', '100.00', 'posted']);
+  await manager.post(`/correction-approvals/${asked[1].approval_id}/reject`, { reason: 'Look again' });
+  const third = await cashier.post(path, { ...body, expected_payments: await seen() });
+  expect(await approve(third)).toMatchObject({ id, status: 'void' });
+  expect(await approve(third)).toMatchObject({ id, status: 'void' });
+  expect(await balances(owner, '1000', '1010')).toEqual(['0', '0']);
+});
+
+test('whoever approves reads the goods, the people, the money and the day, and nothing else is posted', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const [manager, cashier] = [await server.hire(owner, 'manager'), await server.hire(owner, 'cashier')];
+  const { rice, id, path } = await partPaid(owner);
+  const day = server.now().toISOString().slice(0, 10);
+  const { id: paidAtOnce } = await owner.post('/sales', {
+    payment_method: 'cash',
+    currency: 'PKR',
+    items: [{ product_id: rice, qty: '2', unit_price: '150' }],
+  });
+  const back = { sale_id: paidAtOnce, return_date: day, items: [{ product_id: rice, qty: '1' }], reason: 'Damaged' };
+  await cashier.post('/returns', back);
+  await cashier.post(path, { reason: 'Wrong', with_payments: true });
+  const read = async () => (await manager.get('/correction-approvals')).items;
+  const [goodsBack, reversal] = await read();
+  expect(goodsBack).toMatchObject({
+    record: { kind: 'sales', id: paidAtOnce },
+    goods: [{ name: expect.stringContaining('Rice'), qty: '1' }],
+    money: [{ date: day, amount: '-150.00' }],
+    counts_on: day,
+  });
+  expect(reversal).toMatchObject({
+    record: { kind: 'sales', id },
+    party_name: expect.any(String),
+    goods: [{ qty: '3' }],
+    money: [{ amount: '-100.00' }],
+  });
+
+  // The month closes before anybody decides: then the reversal counts later than everybody has read.
+  for (let week = 0; week < 4; week += 1) {
+    server.pass({ days: 7 });
+    await Promise.all([owner, manager].map((one) => one.get('/settings')));
+  }
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const periods: Answer[] = await owner.get('/fiscal-periods');
+  const months = periods.filter(({ kind, end_date }) => kind !== 'year' && end_date <= '2026-03-31');
+  for (const month of months.reverse()) await owner.post(`/fiscal-periods/${month.id}/close`, {});
+  const approve = (counts_on?: string) => manager.post(`/correction-approvals/${reversal.id}/approve`, { counts_on });
+  await expect(approve(day)).rejects.toMatchObject({ code: 'APPROVAL_READ_AGAIN' });
+  const [, now] = await read();
+  expect(now.counts_on > day).toBe(true);
+  await expect(approve(day)).rejects.toMatchObject({ code: 'APPROVAL_READ_AGAIN' });
+  expect(await approve(now.counts_on)).toMatchObject({ status: 'void' });
+});
