@@ -13,6 +13,7 @@ import {
 import { sha256Text } from '../ledger/uk/review-proof.ts';
 import { vatLines, vatSupply } from '../ledger/uk/vat-facts.ts';
 import { recordJournal, tellJournal } from '../ledger/uk/vat-journals.ts';
+import { knownFacts } from '../ledger/uk/vat-known-facts.ts';
 import { readSource } from '../ledger/uk/vat-posted-source.ts';
 import { readVatProfile, recordProfile } from '../ledger/uk/vat-profile.ts';
 import { vatReportedMigration } from '../ledger/uk/vat-reported.ts';
@@ -68,7 +69,8 @@ export default defineRoutes(
 
   get('/compliance/uk-vat/sources/:id', (call) => {
     needUK(call);
-    return tellSource(call, call.params.id);
+    const source = tellSource(call, call.params.id);
+    return source.evidence ? source : { ...source, known: knownFacts(call, readSource(call, call.params.id)) };
   }),
   post('/compliance/uk-vat/sources/:id', { body: evidenceBody }, (call) => {
     needUK(call);

@@ -323,3 +323,34 @@ test('the terms of a VAT scheme can be entered beside their microphones', async 
   await scheme.selectOption({ label: 'Standard / accrual' });
   expect(await vat.getByText('Expected taxable turnover').isVisible()).toBe(false);
 });
+
+test('sales of the till are reviewed one after the other, with a look and a tap', async ({ shop }) => {
+  const { owner, day, tea, salt } = await openUKShop(shop.server);
+  const line = { product_id: tea, qty: '3', unit_price: '9.99', tax_code: 'STD', tax_rate_ppm: 200_000 };
+  const zero = { product_id: salt, qty: '2', unit_price: '5', tax_code: 'ZERO', tax_rate_ppm: 0 };
+  for (const items of [[line, zero], [line]]) await owner.post('/sales', { sale_date: day, items });
+  const { page, vat, shot } = await openVAT(shop, owner, { width: 360 });
+  const press = (name: string) => vat.getByRole('button', { name, exact: true }).click();
+  await press('Nine-box working');
+  await vat.getByLabel('VAT period start').fill(day);
+  await vat.getByLabel('VAT period end').fill(day);
+  await press('Prepare VAT working');
+  await vat.getByText('Nine-box VAT working · GBP').waitFor();
+  await shot('till-open');
+  const [first] = await owner
+    .get(`/compliance/uk-vat/working?from=${day}&to=${day}`)
+    .then(({ exceptions, names }) => exceptions.filter(({ entry_id: entry }: Answer) => /^INV/.test(names[entry])));
+  await vat.getByRole('listitem').filter({ hasText: first.entry_id }).getByRole('button').click();
+  await vat.getByText('Salt × 2 · GBP 10.00 + VAT GBP 0.00 · zero rated').waitFor();
+  await shot('till-sale');
+  await press('Save VAT source');
+  await vat.getByText('Salt × 2').waitFor({ state: 'detached' });
+  await vat.getByText('Tea × 3 · GBP 29.97 + VAT GBP 5.99 · standard 20').waitFor();
+  await shot('till-next');
+  await page.keyboard.press('Enter');
+  await vat.getByRole('button', { name: 'Prepare VAT working' }).waitFor();
+  await press('Prepare VAT working');
+  await vat.getByText('Nine-box VAT working · GBP').waitFor();
+  expect(await vat.locator('[data-vat-box=box1]').textContent()).toContain('GBP 11.98');
+  await shot('till-done');
+});

@@ -224,3 +224,44 @@ test('a draft is posted with the VAT that was reviewed for each line, or not at 
   expect(payload).toMatchObject({ status: 'reviewed', lines: [{ net_minor: '10000' }] });
   expect(payload).not.toHaveProperty('source_kind');
 });
+
+test('what the till sold, and what came back of it, is reviewed as the books know it', async ({ server }) => {
+  const { owner, tea, salt } = await openUKShop(server);
+  const items = [
+    { product_id: tea, qty: '3', unit_price: '9.99', tax_code: 'STD', tax_rate_ppm: 200_000 },
+    { product_id: salt, qty: '2', unit_price: '5', tax_code: 'ZERO', tax_rate_ppm: 0 },
+  ];
+  const [kept, wrong] = [await owner.post('/sales', { items }), await owner.post('/sales', { items })];
+  const review = async (entry: string) => {
+    const { known, revision, source_digest } = await owner.get(`/compliance/uk-vat/sources/${entry}`);
+    const lines = known.lines.map(({ what: _, ...said }: Answer) => said);
+    const data = { ...known, lines, source_digest };
+    await proved(owner, `/compliance/uk-vat/sources/${entry}`, { id: randomUUID(), expected_revision: revision, data });
+    return known;
+  };
+  const open = async () => {
+    const { exceptions } = await owner.get(`/compliance/uk-vat/working?from=${day}&to=${day}`);
+    return exceptions.filter(({ code }: Answer) => code === 'UK_VAT_SOURCE_EVIDENCE_REQUIRED');
+  };
+  const before = (await open()).length;
+  const sales = await owner.get('/journal?source_type=sale&limit=10');
+  for (const { id } of sales) {
+    expect((await review(id)).lines).toMatchObject([
+      { treatment: 'standard_20', what: 'Tea × 3' },
+      { treatment: 'zero_rated', what: 'Salt × 2' },
+    ]);
+  }
+  await owner.post('/returns', {
+    sale_id: kept.id,
+    items: [
+      { product_id: salt, qty: '1' },
+      { product_id: tea, qty: '1' },
+    ],
+  });
+  await owner.post(`/sales/${wrong.id}/reverse`, {});
+  for (const { entry_id } of (await open()).slice(before - sales.length)) await review(entry_id);
+  expect((await open()).length).toBe(before - sales.length);
+  const { boxes_minor } = await owner.get(`/compliance/uk-vat/working?from=${day}&to=${day}`);
+  // 2 of tea at 9.99, and one of salt. The VAT on three was 5.99, of which 2.00 went back.
+  expect([boxes_minor.box1, boxes_minor.box6]).toEqual(['399', '2498']);
+});

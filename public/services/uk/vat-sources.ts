@@ -14,12 +14,14 @@ interface UKVATSourceRead {
   readonly line_keys: readonly Fields[];
   /** What was recorded last. */
   readonly payload: Fields;
+  /** Before that: what the books know of it. */
+  readonly known: Fields;
   /** What follows from other evidence, so that nobody has to review it. */
   readonly derived: Fields;
 }
 
-/** Shows the VAT evidence of a posted document, by its journal entry. */
-export async function showSource(view: VatView, id: string): Promise<void> {
+/** Shows the VAT evidence of a posted document, by its journal entry. Once it is reviewed, the `following` ones come by themselves. */
+export async function showSource(view: VatView, id: string, following: readonly string[] = []): Promise<void> {
   const isShown = view.begin();
   view.show('Loading original posted source…');
   const path = `/compliance/uk-vat/sources/${encodeURIComponent(id)}`;
@@ -30,7 +32,7 @@ export async function showSource(view: VatView, id: string): Promise<void> {
     if (source.line_keys.length === 0) view.showJournal(id);
     else if (source.derived.kind === 'return_reversal') view.show(...reversedReturn(view, source));
     else if (source.payload.source_kind === 'partial_return') view.show(...goodsReturn(view, source));
-    else view.show(evidenceForm(view, source, { path, isShown }));
+    else view.show(evidenceForm(view, source, { path, following, isShown }));
   } catch (error) {
     if (!isShown()) return;
     view.show(element('p', {}, `Original source unavailable. ${reasonOf(error)}`), toWorking(view));
@@ -78,10 +80,13 @@ function goodsReturn(view: VatView, { event, payload }: UKVATSourceRead): Node[]
 
 function evidenceForm(
   view: VatView,
-  { revision, source_digest, event, line_keys: lines, payload }: UKVATSourceRead,
-  { path, isShown }: { readonly path: string; isShown(): boolean },
+  { revision, source_digest, event, line_keys: lines, payload, known: books }: UKVATSourceRead,
+  { path, following, isShown }: { readonly path: string; readonly following: readonly string[]; isShown(): boolean },
 ): HTMLFormElement {
-  const kept = fieldsOf(view.unsaved(path)?.data ?? payload);
+  const unsaved = view.unsaved(path)?.data;
+  const isFilledIn = !unsaved && isList(books.lines);
+  const kept = fieldsOf(unsaved ?? (isFilledIn ? books : payload));
+  const [next, ...rest] = following;
   const { form, save } = view.form({
     kind: 'source',
     path,
@@ -90,18 +95,27 @@ function evidenceForm(
     read: () => ({
       data: { source_digest, ...facts(), lines: said.map(({ key, read }) => ({ line_key: key, ...read() })) },
     }),
+    isFilledIn,
+    next({ status }) {
+      if (status !== 'reviewed') return;
+      if (next) return showSource(view, next, rest);
+      if (isFilledIn) return view.choose('working');
+    },
   });
   form.append(heading(`Source ${event.document_no || event.family}`));
   view.note(form, `Accounting date: ${event.accounting_date} · original journal ${event.entry_id}`);
-  const supply = supplyFacts(view, SOURCE_SUPPLY, view.grid(form), {
+  const fields = isFilledIn
+    ? filledIn(view, form, { lines, kept, hasNext: Boolean(next), buttons: [save, toWorking(view)] })
+    : form;
+  const supply = supplyFacts(view, SOURCE_SUPPLY, view.grid(fields), {
     ...kept,
     invoice_date: kept.invoice_date ?? event.document_date,
   });
-  const facts = supply.explain(form);
+  const facts = supply.explain(fields);
   const said = lines.map(({ line_key: key, index, row }) => {
     const number = Number(index) + 1;
     const { original_net_minor, line_net, line_tax, accounts } = fieldsOf(row);
-    const group = view.section(form, `Original source line ${number}`);
+    const group = view.section(fields, `Original source line ${number}`);
     if (accounts) view.note(group, String(accounts));
     view.note(
       group,
@@ -116,17 +130,50 @@ function evidenceForm(
     isShown,
   });
   supply.taxPoint.addEventListener('change', rules.forget);
-  form.append(rules.button);
+  fields.append(rules.button);
   view.note(
-    form,
+    fields,
     'Unknown, international, NI, reverse-charge, import, mixed and restricted-recovery cases may be retained as drafts. A draft is excluded from the reviewed totals and blocks a complete working.',
   );
-  form.append(element('div', { class: 'toolbar' }, save, toWorking(view)));
+  if (!isFilledIn) form.append(element('div', { class: 'toolbar' }, save, toWorking(view)));
   return form;
 }
 
+interface FilledIn {
+  readonly lines: readonly Fields[];
+  readonly kept: Fields;
+  readonly hasNext: boolean;
+  readonly buttons: readonly HTMLButtonElement[];
+}
+
+/** Says in short what the books have filled in, with the buttons right below. Gives the place of the fields themselves. */
+function filledIn(view: VatView, form: HTMLFormElement, { lines, kept, hasNext, buttons }: FilledIn): HTMLElement {
+  const told = lines.map(({ line_key: key, row }): Fields => {
+    const { line_net: net, line_tax: tax } = fieldsOf(row);
+    return { ...keptLine(kept, 'line_key', key), net, tax };
+  });
+  const isKnown = told.every(({ treatment }) => treatment);
+  for (const { what, treatment, net, tax } of told) {
+    const words = [what, `${view.amount(net)} + VAT ${view.amount(tax)}`, inWords(treatment ?? 'treatment unknown')];
+    form.append(line(words.filter(Boolean).join(' · ')));
+  }
+  view.note(
+    form,
+    isKnown
+      ? `Filled in from the books. If it is right, save it${hasNext ? '; the next one follows' : ''}.`
+      : 'Filled in from the books, as far as they know. Choose the treatment of each line, then save.',
+  );
+  buttons[0]?.setAttribute('autofocus', '');
+  const fields = element('details', {}, element('summary', {}, 'All that is recorded'));
+  fields.open = !isKnown;
+  // A field that needs something can't be shown while it is folded away.
+  fields.addEventListener('invalid', () => (fields.open = true), true);
+  form.append(element('div', { class: 'toolbar' }, ...buttons), fields);
+  return fields;
+}
+
 function readSource(answer: unknown, id: string): UKVATSourceRead {
-  const { revision, source_digest, event, line_keys, evidence, derived_evidence: derived } = fieldsOf(answer);
+  const { revision, source_digest, event, line_keys, evidence, known, derived_evidence: derived } = fieldsOf(answer);
   const isAsked = isCount(revision) && isDigest(source_digest) && sameId(fieldsOf(event).entry_id, id);
   if (!isAsked || !isList(line_keys)) throw new Error('The original posted source cannot be verified.');
   return {
@@ -135,6 +182,7 @@ function readSource(answer: unknown, id: string): UKVATSourceRead {
     event: fieldsOf(event),
     line_keys: line_keys.map(fieldsOf),
     payload: fieldsOf(fieldsOf(evidence).payload),
+    known: fieldsOf(known),
     derived: fieldsOf(derived),
   };
 }

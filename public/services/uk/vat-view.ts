@@ -31,6 +31,10 @@ export interface VatWrite {
   read(): { readonly data: Fields; readonly document?: Fields };
   /** Where the latest revision stands, if not at the path itself: after a stale refusal the person compares it. */
   latest?(): Promise<{ readonly revision: number; readonly shown: unknown }>;
+  /** It opened filled in from the books: who only looked at it is asked nothing more. */
+  readonly isFilledIn?: boolean;
+  /** What is shown once it is saved, in place of the form. */
+  next?(sent: Fields): unknown;
   /** For a form whose content has changed too, such as a draft: it is drawn again in place of a comparison. */
   readonly anew?: UKAnew;
 }
@@ -49,8 +53,8 @@ export interface VatView extends UKFrame {
 
   /** Shows another section. */
   choose(section: VatSection): unknown;
-  /** The evidence of a posted document, by its journal entry. */
-  showSource(entryId: string): unknown;
+  /** The evidence of a posted document, by its journal entry; once it is reviewed, those of the following ones. */
+  showSource(entryId: string, following?: readonly string[]): unknown;
   /** The evidence of a posted journal. `known`: the list of journals, where it was read already. */
   showJournal(entryId: string, known?: readonly Fields[]): unknown;
 }

@@ -23,6 +23,7 @@ const BOXES = [
   'Goods acquired into NI from EU',
 ].map((label, at) => ({ name: `box${at + 1}`, number: at + 1, label }));
 
+const NO_SOURCE = 'UK_VAT_SOURCE_EVIDENCE_REQUIRED';
 const NO_EVIDENCE = 'UK_VAT_NON_DOCUMENT_SOURCE_REVIEW_REQUIRED';
 /** What is found about a journal, and settled by evidence about that journal. */
 const ABOUT_JOURNALS: readonly unknown[] = [
@@ -74,6 +75,7 @@ export function workingForm(view: VatView, period: { from: string; to: string })
   const to = view.field(days, 'VAT period end', 'date', period.to, true);
   const prepare = element('button', { type: 'submit', class: 'btn btn--primary' }, 'Prepare VAT working');
   const results = element('section', { class: 'uk-results' });
+  let unreviewed: readonly string[] = [];
   form.append(prepare);
   form.addEventListener('submit', (event) => {
     event.preventDefault();
@@ -81,7 +83,7 @@ export function workingForm(view: VatView, period: { from: string; to: string })
   });
   results.addEventListener('click', ({ target }) => {
     const { source, journal } = (target instanceof Element && target.closest('button')?.dataset) || {};
-    if (source) view.showSource(source);
+    if (source) view.showSource(source, unreviewed.slice(unreviewed.indexOf(source) + 1 || unreviewed.length));
     if (journal) view.showJournal(journal);
   });
   view.show(form, results);
@@ -96,6 +98,7 @@ export function workingForm(view: VatView, period: { from: string; to: string })
       const working = await readPeriod(view, asked);
       if (!isLatest()) return;
       const isComplete = working.exceptions.length === 0;
+      unreviewed = working.exceptions.flatMap(({ code, entry_id: entry }) => (code === NO_SOURCE ? String(entry) : []));
       // All of it or nothing: a figure that can't be read stops the drawing.
       results.replaceChildren(
         ...drawWorking(view, asked, working),

@@ -70,10 +70,10 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     async choose(section) {
       if (await frame.mayDrop()) await navigation?.choose(section);
     },
-    async showSource(entry) {
+    async showSource(entry, following) {
       if (!(await frame.mayDrop())) return;
       frame.say();
-      await showSource(view, entry);
+      await showSource(view, entry, following);
     },
     async showJournal(entry, known) {
       if (!(await frame.mayDrop())) return;
@@ -214,17 +214,20 @@ function writeForm(view: VatView, write: VatWrite, refreshProfile: () => Promise
     form.dataset.revision = String(answer.revision);
     if (kind === 'profile') await refreshProfile();
     view.say(savedWords(kind, answer.revision, fieldsOf(sent.data).status));
+    view.drawn();
+    await write.next?.(fieldsOf(sent.data));
   }
 
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     const stale = anew ?? (posts ? undefined : { latest });
+    const question = posts ? POST : write.isFilledIn && !view.isTyped() ? undefined : RECORD;
     void view.send({
       form,
       path,
       saved,
       read: () => ({ ...base(), ...read() }),
-      question: posts ? POST : RECORD,
+      question,
       ...(stale && { stale }),
     });
   });

@@ -16,7 +16,8 @@ export interface UKWrite {
   readonly method?: 'POST' | 'PUT';
   /** What is sent beside the `id`. Fails with a sentence for the person, and nothing is sent then. */
   read(): Fields;
-  readonly question: Readonly<Pick<Question, 'title' | 'message' | 'confirmText'>>;
+  /** Absent where nothing was typed that could be wrong. */
+  readonly question?: Readonly<Pick<Question, 'title' | 'message' | 'confirmText'>> | undefined;
   /** Shows what was saved, and says so. What fails here doesn't undo the saving, and the person is told that. */
   saved(answer: Fields, sent: Fields): unknown;
   /** What is offered once somebody else has changed the record. */
@@ -82,7 +83,9 @@ export function createUKChanges(ground: UKGround, server: UKServer, reader: UKRe
       if (!active()) return;
       lock();
       if (document.activeElement !== document.body) return;
-      const next = origin?.isConnected ? origin : navigation.querySelector('[aria-pressed="true"]');
+      const next = origin?.isConnected
+        ? origin
+        : (work.querySelector('[autofocus]') ?? navigation.querySelector('[aria-pressed="true"]'));
       if (next instanceof HTMLElement) next.focus({ preventScroll: true });
     };
   }
@@ -151,7 +154,7 @@ export function createUKChanges(ground: UKGround, server: UKServer, reader: UKRe
       isReading = true;
       const body = { id, ...write.read() };
       isReading = false;
-      if (!(await askInEnglish(question)) || !active()) return;
+      if ((question && !(await askInEnglish(question))) || !active()) return;
       say(words.sending);
       const once = method === 'PUT' ? putOnceToServer : postOnceToServer;
       answer = fieldsOf(await once(path, body, id, { signal }));

@@ -81,7 +81,7 @@ test('a working opens each box into its sources, and is reviewed only without ex
   const whole = await prepare(WORKING);
   expect(document.querySelector('[data-vat-box="box5"]')?.textContent).toBe('5 · Net VAT to reclaimGBP -12.50');
   whole.press(`Review source ${ID(1)}`);
-  expect(whole.view.showSource).toHaveBeenCalledWith(ID(1));
+  expect(whole.view.showSource).toHaveBeenCalledWith(ID(1), []);
   expect(whole.sends()).toMatchObject({ from: '2026-04-01', to: '2026-06-30', working_digest: DIGEST });
 
   const code = 'UK_VAT_JOURNAL_EVIDENCE_REQUIRED';
