@@ -443,3 +443,34 @@ test('money for a sale that was partly given up is taken back before its goods c
   expect(await balances(owner, '1100', '6500')).toEqual(['50.00', '200.00']);
   await expectAgreement(owner);
 });
+
+test('a credit note that was paid out in cash buys nothing any more', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '300' });
+  const path = `/credit-notes/${note.id}`;
+  const sold = sale('2');
+  const buy = (amount: string) => owner.post(`${path}/redeem`, { amount, sale_id: sold.id });
+  const pay = (amount: string) => owner.post(`/customers/${buyer}/refund`, { amount, reason: 'Wants the money' });
+  // What stands on the account goes back first.
+  await owner.post('/payments', { party_id: buyer, amount: '50' });
+  const part = await pay('150');
+  expect(await owner.get(path)).toMatchObject({ status: 'open', balance: '200.00' });
+  const rest = await pay('200');
+  expect(await owner.get(path)).toMatchObject({ status: 'redeemed', balance: '0.00' });
+  expect(await balances(owner, '1000', '1100', '2150', '4100')).toEqual(['-300.00', '0', '0', '300.00']);
+  await till.do(['sale', sold]);
+  await expect(buy('300')).rejects.toMatchObject({ code: 'CREDIT_CLOSED' });
+  const [use] = (await owner.get(path)).redemptions;
+  const undoUse = owner.post(`/journal/${use.entry_id}/reverse`, { id: randomUUID() });
+  await expect(undoUse).rejects.toMatchObject({
+    message: `This comes from ${part.refund_no}. Take that back instead.`,
+  });
+
+  await proved(owner, `/refunds/${rest.id}/reverse`, { id: randomUUID() });
+  expect(await owner.get(path)).toMatchObject({ status: 'open', balance: '200.00' });
+  await buy('200');
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ balance: '100.00' });
+  expect(await balances(owner, '1000', '1100', '2150')).toEqual(['-100.00', '100.00', '0']);
+  await expectAgreement(owner);
+});

@@ -10,6 +10,7 @@ import { keepDocument, readOwn, repeatedOwn, updateDocument, voidOwn } from '../
 import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
+import { payOutCredits, restoreCredits } from '../sales/credit-notes.ts';
 import { moveAdvance, type RefundedPart, refundAdvances } from './payments.ts';
 import { CONTROLS, findPayable, openDocuments, type Payable, reopenPaid, settle, settleOldest } from './settlements.ts';
 import { needNoReturn } from './write-offs.ts';
@@ -63,6 +64,12 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
     keepDocument(call, { id, kind: 'refund', number, date, partyId, totalMinor: amountMinor, asked: refund, content });
     const ahead = refunded.reduce((sum, part) => sum + part.amount_minor, 0);
     const { control, advance } = CONTROLS[direction];
+    // What stands on the account goes back before a credit note is used up for it.
+    if (type === 'customer') {
+      const rest = amountMinor - ahead;
+      const ofCredits = Math.min(rest, rest + onAccount(call, partyId));
+      payOutCredits(call, { id, partyId, date, amountMinor: ofCredits });
+    }
     const owed = [
       { account: advance, party: partyId, amount: ahead },
       { account: control, party: partyId, amount: amountMinor - ahead },
@@ -118,6 +125,15 @@ export function refundFromAdvance(call: LedgerCall, paymentId: string): void {
     );
   }
 }
+
+/** What a customer owes on account, below zero for money that is theirs: without advances and credit notes. */
+const onAccount = (call: LedgerCall, partyId: string): number =>
+  Number(
+    call.book.get('SELECT SUM(net_minor) AS net FROM party_sums WHERE party_id = ? AND account_id = ?', [
+      partyId,
+      accountByCode(call, CONTROLS.receipt.control),
+    ])?.net ?? 0,
+  );
 
 /** What a party owes, or is owed, that neither documents nor an opening balance explain. */
 function unexplained(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {
@@ -205,6 +221,7 @@ export function reverseAdjustment(
   for (const entry of voided.replayed ? [] : entriesOf(call, 'advance_applied', id)) {
     reverseJournalEntry(call, entry, { memo });
   }
+  if (kind === 'refund' && !voided.replayed) restoreCredits(call, document);
   if (settlementId) reopenPaid(call, settlementId);
   return voided;
 }

@@ -37,6 +37,8 @@ interface Content {
     readonly redeemed_at: string;
     /** What it has settled. Older uses don't say it. */
     readonly settlement_id?: string | null;
+    /** The refund that paid it out. */
+    readonly refund_id?: string | undefined;
   }[];
   readonly voided_at?: string;
   readonly void_reason?: string;
@@ -77,23 +79,25 @@ export function redeemCreditNote(
     readonly id: string;
     readonly amountMinor: number;
     readonly document?: { readonly kind: PayableKind; readonly id: string } | undefined;
+    readonly date?: string;
+    readonly refundId?: string;
   },
 ): { entryId: string; replayed: boolean } {
   const note = readOwn<Content>(call, 'credit_note', noteId);
   const { content, number, partyId } = note;
   const before = content.redemptions.find(({ id }) => id === use.id);
   if (before) return { entryId: before.entry_id, replayed: true };
-  const { amountMinor, document } = use;
+  const { amountMinor, document, date = call.today, refundId: refund_id } = use;
   const balance = Number(content.balance_minor);
   if (note.status !== 'open')
     refuse(409, 'CREDIT_CLOSED', ['{number} is {status}.', { number, status: [note.status] }]);
   if (amountMinor <= 0 || amountMinor > balance)
     refuse(422, 'CREDIT_EXCEEDED', ['There is not that much left on {document}.', { document: number }]);
-  const settlement_id = document && settle(call, document, { amountMinor, date: call.today, number, partyId });
+  const settlement_id = document && settle(call, document, { amountMinor, date, number, partyId });
   const entry_id = uuidv7();
   // What is used was the customer's credit until then.
-  const { rest: open_entry_id } = takeFrom(call, note, amountMinor, { date: laterOf(call.today, note.date) });
-  const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: call.today, settlement_id };
+  const { rest: open_entry_id } = takeFrom(call, note, amountMinor, { date: laterOf(date, note.date) });
+  const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: date, settlement_id, refund_id };
   updateDocument(call, note, {
     status: amountMinor === balance ? 'redeemed' : 'open',
     content: {
@@ -105,7 +109,7 @@ export function redeemCreditNote(
   });
   postJournalEntry(call, {
     id: entry_id,
-    date: call.today,
+    date,
     reference: number,
     source: { type: 'credit_redemption', id: use.id },
     ...(document && { settles: document }),
@@ -115,6 +119,37 @@ export function redeemCreditNote(
     ],
   });
   return { entryId: entry_id, replayed: false };
+}
+
+/** Uses up the credits that a refund pays out, the oldest first: nobody buys with them any more. */
+export function payOutCredits(
+  call: LedgerCall,
+  { id: refundId, partyId, date, amountMinor }: Pick<NewCreditNote, 'id' | 'partyId' | 'date' | 'amountMinor'>,
+): void {
+  let left = amountMinor;
+  const open = call.book.all(
+    `SELECT id, content ->> 'balance_minor' AS balance FROM server_documents
+     WHERE party_id = ? AND +kind = 'credit_note' AND status = 'open' AND document_date <= ? ORDER BY document_date, rowid`,
+    [partyId, date],
+  );
+  for (const { id, balance } of open) {
+    const part = Math.min(left, Number(balance));
+    left -= part;
+    if (part > 0) redeemCreditNote(call, String(id), { id: uuidv7(), amountMinor: part, date, refundId });
+  }
+}
+
+/** What a refund had paid out of credits is there again, once the refund is taken back. */
+export function restoreCredits(call: LedgerCall, { id, partyId }: Pick<OwnDocument, 'id' | 'partyId'>): void {
+  const uses = call.book.all(
+    `SELECT use.value ->> 'id' AS id, use.value ->> 'entry_id' AS entry FROM server_documents d, json_each(d.content, '$.redemptions') use
+     WHERE d.party_id = ? AND +d.kind = 'credit_note' AND use.value ->> 'refund_id' = ?`,
+    [partyId, id],
+  );
+  for (const use of uses) {
+    undoRedemption(call, String(use.id));
+    reverseJournalEntry(call, String(use.entry));
+  }
 }
 
 /** Gives a credit back its part that was used, while the entry of that use is taken back; of a voided one nothing comes back. */
@@ -128,6 +163,9 @@ export function undoRedemption(call: LedgerCall, useId: string): void {
   const { content, number, partyId, status } = note;
   const use = content.redemptions.find(({ id }) => id === useId);
   if (!use) return;
+  const refund = use.refund_id && readOwn(call, 'refund', use.refund_id);
+  if (refund && refund.status !== 'void')
+    refuse(409, 'DOCUMENT_IN_USE', ['This comes from {number}. Take that back instead.', { number: refund.number }]);
   const settlement = use.settlement_id ?? settlementOf(call, note, use);
   if (settlement) {
     voidDocument(call, 'payment', settlement);
