@@ -114,15 +114,22 @@ function hold(
   };
 }
 
-/** A document is taken back once, and money or goods go back once: whoever decides can't know that two requests are the same. */
+/**
+ * A document is taken back once. Money or goods may go back in parts, but who asks for a second part knows of the first: where
+ * somebody else has asked, it would be given twice.
+ */
 function needFirst(book: SqliteLike, request: ReturnType<typeof requestOf>): void {
   const [subject, goods] = [correctedBy(request), goodsOf(request)];
+  const isReversal = request.work.endsWith('/reverse');
   const isWaiting = book
-    .all("SELECT params, body FROM server_approvals WHERE status = 'pending' AND path = ?", [request.path])
+    .all("SELECT params, body, requested_by FROM server_approvals WHERE status = 'pending' AND path = ?", [
+      request.path,
+    ])
+    .filter(({ requested_by }) => isReversal || requested_by !== request.requested_by)
     .some((other) => correctedBy(other) === subject && (!goods || goodsOf(other)?.some((one) => goods.includes(one))));
   if (!isWaiting) return;
   const number = String(anyNameOf(book, subject) ?? '');
-  if (request.work.endsWith('/reverse')) {
+  if (isReversal) {
     refuse(409, 'APPROVAL_WAITING', ['The reversal of {number} waits for approval already.', { number }]);
   }
   refuse(409, 'APPROVAL_WAITING', [
