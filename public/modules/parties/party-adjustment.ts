@@ -1,7 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
-import { recordChoice } from '../../components/choices.ts';
-import { wordOptions } from '../../components/filters.ts';
+import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import { anyPlace, fromServer, type Place } from '../../components/page.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
@@ -11,6 +10,7 @@ import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountChoice } from '../../services/ledger/account-name.ts';
 import type { PartyKind } from '../../services/party-contract.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -49,17 +49,22 @@ export async function moneyActionModal(
   const currency = summaryCurrency() ?? '';
   // What is held is only sent again, and may have settled it by now.
   const owed = isRefund || held.intent ? [] : await readOwed(dialog, party.id, currency);
+  const sources = isRefund && !held.intent ? await choicesOf(dialog, 'sources') : [];
   const documentOf = (id: string) => {
     const document = owed.find((one) => one.id === id);
     return document && { [`${document.kind}_id`]: id };
   };
+  const sourceOf = (cash_account_id: string) => ({
+    method: sources.find(({ id }) => id === cash_account_id)?.method === 'cash' ? 'cash' : 'bank',
+    cash_account_id,
+  });
   const numberField = isRefund ? 'refund_no' : 'write_off_no';
 
   openHeldForm<AdjustmentRequest>(dialog, held, {
     title: isRefund ? (kind === 'customers' ? 'Refund credit' : 'Record refund received') : 'Write off a debt',
     terms: html`<p class="muted">${inMarkup(isRefund ? ONLY_CREDIT : CHARGED)}</p>`,
     fields: isRefund
-      ? refundFields(currency, fieldsOf(instruction))
+      ? refundFields(kind, sources, fieldsOf(instruction))
       : documentField(owed) + commonFields(currency) + dateField('Date', fiscalToday()) + ALLOWANCE,
     texts: {
       send: isRefund ? 'Record refund' : 'Write off',
@@ -79,7 +84,7 @@ export async function moneyActionModal(
       const reason = typed('reason');
       if (reason.length < SHORTEST_REASON) throw new WrongField('reason', NO_REASON);
       const terms = isRefund
-        ? { method: typed('method'), reference: typed('reference') || null }
+        ? { ...sourceOf(typed('cash_account_id')), reference: typed('reference') || null }
         : {
             ...documentOf(typed('document')),
             ...(fields.has('against_allowance') && { against_allowance: true }),
@@ -195,12 +200,19 @@ const dateField = (label: string, day: string) =>
 
 const ALLOWANCE = html`<label class="check"><input type="checkbox" name="against_allowance">${inMarkup('Take it from the allowance for doubtful debts')}</label>`;
 
-function refundFields(currency: string, { amount, payment_method: method, date, reference }: Fields): string {
-  const methods = [
-    ['cash', 'Cash'],
-    ['bank', 'Bank'],
-  ] as const;
-  return html`<label class="f">${inMarkup('Paid by')}<select name="method">${wordOptions(methods, String(method ?? 'cash'))}</select></label>
+/** The money may go out of any till or bank account that is kept in the currency of the business. */
+function refundFields(kind: PartyKind, sources: readonly Choice[], instruction: Fields): string {
+  const { amount, payment_method: method, date, reference } = instruction;
+  const currency = summaryCurrency() ?? '';
+  const open = sources.filter((source) => source.currency === currency);
+  return html`${safeHtml(
+    recordChoice('cash_account_id', kind === 'customers' ? 'Paid from' : 'Received into', open, {
+      none: 'Choose the account…',
+      isRequired: true,
+      saved: { id: usualSource(open, method === 'bank' ? 'bank' : 'cash')?.id },
+      textOf: (one) => accountChoice(one, open),
+    }),
+  )}
     ${safeHtml(commonFields(currency, String(amount ?? '')))}
     ${safeHtml(dateField('Refund date', String(date ?? fiscalToday())))}
     <label class="f">${inMarkup('Reference')}<input name="reference" maxlength="100" dir="auto" value="${reference ?? ''}"></label>`;
