@@ -11,6 +11,8 @@ export const ENTRY_NOTES = [
   'Cost of goods that were sold before they came',
   'Cost of goods, put right later',
   'Entered after it was counted',
+  'Came back damaged: {number}',
+  'Paid after it was written off',
   'Reversal of {reference}',
   'Opening balance',
   'Opening balance of {name}',

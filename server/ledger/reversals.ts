@@ -7,7 +7,7 @@ import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { ownPayments, refundedOf } from './money/payments.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
-import { needNoReturnSince, writeOffsOf } from './money/write-offs.ts';
+import { giveUpAgain, needNoReturnSince, writeOffsOf } from './money/write-offs.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
 import { deliverAgain } from './sales/delivered-goods.ts';
 import { takeBackWithheld } from './tax/withholding.ts';
@@ -116,6 +116,7 @@ export function reversePayment(
   }
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);
+  if (!voided.replayed) giveUpAgain(call, id, reversal);
   takeBackWithheld(call, id, reversal);
   return voided;
 }

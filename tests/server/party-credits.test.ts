@@ -107,13 +107,15 @@ test('only credit is refunded, and only a debt is written off', async ({ server 
   const refundPath = `/customers/${buyer}/refund`;
   await expect(owner.post(refundPath, refund)).rejects.toMatchObject({ code: 'REFUND_EXCEEDS_CREDIT' });
 
-  await owner.post('/payments', { party_id: buyer, amount: '250', payment_method: 'cash' });
+  const paid = await owner.post('/payments', { party_id: buyer, amount: '350', payment_method: 'cash' });
   const paidOut = await proved(owner, refundPath, refund);
   expect(paidOut).toMatchObject({ party_id: buyer, status: 'posted', journal_entry_id: expect.any(String) });
-  expect(await balances(owner, '1100', '1000', '6500')).toEqual(['0', '200.00', '100.00']);
+  expect(await balances(owner, '1100', '1000', '6500')).toEqual(['0', '300.00', '0']);
   await proved(owner, `/refunds/${refund.id}/reverse`, { id: randomUUID() });
+  await owner.post(`/payments/${paid.id}/reverse`, {});
+  expect(await balances(owner, '1100', '1000', '6500')).toEqual(['200.00', '0', '100.00']);
   await proved(owner, `/write-offs/${writeOff.id}/reverse`, { id: randomUUID() });
-  expect(await balances(owner, '1100', '1000', '6500')).toEqual(['50.00', '250.00', '0']);
+  expect(await balances(owner, '1100', '1000', '6500')).toEqual(['300.00', '0', '0']);
 });
 
 test('what was written off is due nowhere any more, whether its sale was named or not', async ({ server }) => {
@@ -472,5 +474,40 @@ test('a credit note that was paid out in cash buys nothing any more', async ({ s
   await buy('200');
   expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ balance: '100.00' });
   expect(await balances(owner, '1000', '1100', '2150')).toEqual(['-100.00', '100.00', '0']);
+  await expectAgreement(owner);
+});
+
+test('what somebody pays after his debt was given up lowers that loss, and buys him nothing', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, rice, till } = await openShop(owner);
+  const { id: buyer } = await owner.post('/customers', { name: 'Bilal', opening_balance: '50' });
+  const [first, second] = [sale('4', { customer_id: buyer }), sale('1', { customer_id: buyer })];
+  await till.do(['sale', first], ['sale', second]);
+  const given = await owner.post(`/customers/${buyer}/write-off`, { amount: '650', reason: 'Moved away' });
+  server.pass({ days: 1 });
+  // A till that hasn't heard of it takes money for the bill.
+  const money = { direction: 'receipt', party_id: buyer, amount_minor: 30_000, payment_date: '2026-03-11' };
+  const named = { allocation_policy: 'named', allocations: [{ sale_id: first.id, amount_minor: 30_000 }] };
+  await till.do(['payment', { id: randomUUID(), ...money, ...named }]);
+  expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '150.00', '350.00']);
+  expect(await owner.get(`/sales/${first.id}`)).toMatchObject({ balance: '0.00', credited_exact: '300.00' });
+  // What he still owes comes first.
+  const pay = (amount: string) => owner.post('/payments', { party_id: buyer, amount, payment_date: '2026-03-11' });
+  const more = await pay('250');
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '250.00']);
+  await expectAgreement(owner);
+  const rest = await pay('350');
+  expect(await balances(owner, '1100', '6500'), 'more than he ever owed is his').toEqual(['-100.00', '0']);
+
+  // Each payment can be taken back, and goods that he brings back have been paid.
+  await owner.post(`/payments/${rest.id}/reverse`, {});
+  await owner.post(`/payments/${more.id}/reverse`, {});
+  expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '150.00', '350.00']);
+  expect(await owner.get(`/sales/${second.id}`)).toMatchObject({ balance: '150.00' });
+  const back = await owner.post('/returns', { sale_id: first.id, items: [{ product_id: rice, qty: '4' }] });
+  expect(await balances(owner, '1100', '6500')).toEqual(['-150.00', '50.00']);
+  await owner.post(`/returns/${back.id}/reverse`, {});
+  await owner.post(`/write-offs/${given.id}/reverse`, {});
+  expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '500.00', '0']);
   await expectAgreement(owner);
 });

@@ -1,3 +1,4 @@
+import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { element } from '../../core/element.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { writeList } from '../../core/write-list.ts';
@@ -15,7 +16,7 @@ interface PreviewNeeds {
   $<Found extends HTMLElement = HTMLElement>(selector: string): Found | null;
   readonly D: ShellBook;
   readonly S: ShellSettings;
-  canonicalRead(): Pick<CanonicalReader, 'partyBalance'>;
+  canonicalRead(): Pick<CanonicalReader, 'partyBalance' | 'partyStatement'>;
   bookExtent(): BookExtent;
   exactMoneyText(text: unknown, rules: { required: true; positive: true }): bigint | Error;
   majorOf(minor: bigint | number): string;
@@ -45,6 +46,21 @@ const TEXTS = {
     over: 'Supplier advance after payment: {currency} {amount}',
   },
 } as const;
+
+const PAID_AFTER_ALL =
+  'Against what was written off: {currency} {written} · Customer credit after receipt: {currency} {amount}';
+
+/** What of a customer's debts was given up and hasn't been paid since. The server sets money against it first. */
+function givenUp(statement: readonly StatementRow[]): bigint {
+  const numbers = new Set(
+    statement.filter(({ sourceType }) => sourceType === 'write_off').map(({ reference }) => reference),
+  );
+  return statement
+    .filter(({ reference }) => numbers.has(reference))
+    .reduce((sum, { debitMinor, creditMinor }) => sum + BigInt(creditMinor) - BigInt(debitMinor), 0n);
+}
+
+const leastOf = (one: bigint, other: bigint) => (one < other ? one : other);
 
 const partyPaymentPreviewModule = shellFunctionModule(
   {
@@ -83,6 +99,9 @@ const partyPaymentPreviewModule = shellFunctionModule(
           if (bookExtent() !== 'whole') return UNKNOWN;
           const balance = documentMoney.whole(book.partyBalance(id));
           const left = (isReceipt ? balance : -balance) - paid;
+          const writtenOff = isReceipt && left < 0n ? leastOf(-left, givenUp(book.partyStatement(id))) : 0n;
+          if (writtenOff > 0n)
+            return [PAID_AFTER_ALL, { written: figure(writtenOff).amount, ...figure(-left - writtenOff) }];
           return left < 0n ? [over, figure(-left)] : [owed, figure(left)];
         } catch {
           return 'Current party balance is unavailable; payment needs the main book.';

@@ -12,7 +12,16 @@ import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { payOutCredits, restoreCredits } from '../sales/credit-notes.ts';
 import { moveAdvance, type RefundedPart, refundAdvances } from './payments.ts';
-import { CONTROLS, findPayable, openDocuments, type Payable, reopenPaid, settle, settleOldest } from './settlements.ts';
+import {
+  CONTROLS,
+  findPayable,
+  onAccount,
+  openDocuments,
+  type Payable,
+  reopenPaid,
+  settle,
+  settleOldest,
+} from './settlements.ts';
 import { needNoReturn } from './write-offs.ts';
 
 interface Adjustment {
@@ -125,15 +134,6 @@ export function refundFromAdvance(call: LedgerCall, paymentId: string): void {
     );
   }
 }
-
-/** What a customer owes on account, below zero for money that is theirs: without advances and credit notes. */
-const onAccount = (call: LedgerCall, partyId: string): number =>
-  Number(
-    call.book.get('SELECT SUM(net_minor) AS net FROM party_sums WHERE party_id = ? AND account_id = ?', [
-      partyId,
-      accountByCode(call, CONTROLS.receipt.control),
-    ])?.net ?? 0,
-  );
 
 /** What a party owes, or is owed, that neither documents nor an opening balance explain. */
 function unexplained(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {

@@ -5,13 +5,17 @@ import { findMaster } from '../masters.ts';
 import { needBookCurrency } from './money-source.ts';
 import { partsOf } from './payments.ts';
 import { allocateTo, oldestFirst } from './settlements.ts';
+import { payWriteOffs, reopenGivenUp } from './write-offs.ts';
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
 export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: string, tender?: string): Posted {
   const known = findDocument(call, 'payment', payment.id);
   if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });
   if (payment.cashAccountId) needBookCurrency(call, findMaster(call, 'account', payment.cashAccountId) ?? {});
-  return postDocument(
+  const { id: paymentId, saleId, amountMinor } = payment;
+  const date = payment.paymentDate || call.today;
+  if (paymentId && saleId && payment.isFromDevice) reopenGivenUp(call, saleId, { paymentId, date, amountMinor });
+  const posted = postDocument(
     call,
     'payment',
     payment.paymentDate,
@@ -25,6 +29,8 @@ export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: str
     },
     hlc,
   );
+  payWriteOffs(call, posted.id);
+  return posted;
 }
 
 /**

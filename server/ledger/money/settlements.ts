@@ -4,13 +4,14 @@ import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { calledSale, receiptNumberIn } from '../../../public/shared/receipt-number.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry } from '../accounts/journal.ts';
+import { accountByCode, postJournalEntry } from '../accounts/journal.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { askedBefore } from '../versions.ts';
+import { payWriteOffs } from './write-offs.ts';
 
 /** What can be owed, and so be paid. An expense that is owed to a supplier counts as a bill of theirs. */
 export type PayableKind = 'sale' | 'purchase' | 'invoice' | 'bill';
@@ -177,6 +178,15 @@ export const CONTROLS = {
   disbursement: { control: '2000', advance: '1160', prefix: 'PAY' },
 } as const;
 
+/** What a customer owes on account, below zero for money that is theirs: without advances and credit notes. */
+export const onAccount = (call: LedgerCall, partyId: string): number =>
+  Number(
+    call.book.get('SELECT SUM(net_minor) AS net FROM party_sums WHERE party_id = ? AND account_id = ?', [
+      partyId,
+      accountByCode(call, CONTROLS.receipt.control),
+    ])?.net ?? 0,
+  );
+
 interface PaymentDetails {
   is_advance: boolean;
 }
@@ -222,6 +232,7 @@ export function postAllocatedPayment(call: LedgerCall, payment: AllocatedPayment
       { ...credit, credit: amountMinor },
     ],
   });
+  if (!isAdvance) payWriteOffs(call, id);
   return { id, replayed: false };
 }
 
@@ -277,7 +288,7 @@ export function settleOldest(
   return parts.length > 0 ? settleParts(call, partyId, parts, terms) : null;
 }
 
-function settleParts(
+export function settleParts(
   call: LedgerCall,
   partyId: string,
   parts: readonly Allocation[],

@@ -1,6 +1,14 @@
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { LedgerCall } from '../feed.ts';
-import { followersOf, type OwnDocument } from '../own-documents.ts';
+import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
+import { findDocument } from '../documents.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
+import { followersOf, type OwnDocument, readOwn, updateDocument } from '../own-documents.ts';
+import { voidDocument } from '../voids.ts';
+import { partsOf } from './payments.ts';
+import { type Allocation, allocateTo, findPayable, onAccount, reopenPaid, settleParts } from './settlements.ts';
 
 /** The part of a return that was written off and never paid. It lowers that loss, and the customer gets no money for it. */
 export interface WrittenOffPart {
@@ -18,7 +26,7 @@ export const writeOffsOf = ({ book }: Pick<LedgerCall, 'book'>, saleId: string) 
        JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted'
        JOIN server_documents w ON w.party_id = p.party_id AND +w.kind = 'write_off' AND w.content ->> 'settlement_id' = p.id
        JOIN journal_entries e ON e.source_type = 'write_off' AND e.source_id = w.id
-       JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0
+       JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0 AND l.party_id IS NULL
        WHERE a.sale_id = ? AND w.status <> 'void' ORDER BY w.document_date, w.rowid`,
       [saleId],
     )
@@ -80,6 +88,9 @@ export function needNoReturnSince({ book }: LedgerCall, paymentId: string): void
   const back = book.get(
     `SELECT r.number, MAX(r.rowid) FROM payment_allocations a
      JOIN server_documents r ON r.source_id = a.sale_id AND +r.kind = 'return' AND r.status <> 'void'
+     JOIN journal_entries paid ON paid.tenant_id = a.tenant_id AND paid.source_type = 'payment' AND paid.source_id = a.payment_id
+     JOIN journal_entries back ON back.tenant_id = a.tenant_id AND back.source_type = 'return' AND back.source_id = r.id
+       AND back.rowid > paid.rowid
      WHERE a.payment_id = ? GROUP BY a.sale_id HAVING COUNT(r.content ->> '$.written_off') > 0`,
     [paymentId],
   );
@@ -88,4 +99,170 @@ export function needNoReturnSince({ book }: LedgerCall, paymentId: string): void
     'After this payment goods came back with {number}. Take that return back first, and enter it again afterwards.',
     { number: String(back.number) },
   ]);
+}
+
+/** What somebody paid after all of a debt that had been given up. */
+interface LatePayment {
+  readonly payment_id: string;
+  readonly entry_id: string;
+  readonly amount_minor: number;
+  /** The documents that the money has paid instead. */
+  readonly parts: readonly Allocation[];
+}
+
+interface Content {
+  readonly settlement_id: string | null;
+  readonly paid?: readonly LatePayment[];
+}
+
+/**
+ * Sets money against what was given up of the customer's debts, the oldest first, as far as it would be their credit otherwise: they
+ * have paid what they owed, and nobody owes them anything. The loss is smaller by it from that day on.
+ */
+export function payWriteOffs(call: LedgerCall, paymentId: string): void {
+  const payment = findDocument(call, 'payment', paymentId);
+  if (payment?.direction !== 'receipt') return;
+  const partyId = String(payment.party_id);
+  const settled = partsOf(call, paymentId).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
+  let left = Math.min(Number(payment.amount_minor) - settled, -onAccount(call, partyId));
+  for (const given of left > 0 ? openWriteOffs(call, partyId) : []) {
+    const amountMinor = Math.min(left, given.openMinor);
+    left -= amountMinor;
+    const parts = lower(call, given, { paymentId, date: String(payment.payment_date), amountMinor });
+    for (const part of parts) allocateTo(call, { id: paymentId, partyId }, part);
+    if (parts.length > 0) publishChange(call, 'payment', 'UPDATE', paymentId);
+  }
+}
+
+/** A till takes money for a sale that was given up meanwhile: so much of it is due again, before the money is posted. */
+export function reopenGivenUp(
+  call: LedgerCall,
+  saleId: string,
+  { paymentId, date, amountMinor }: { readonly paymentId: string; readonly date: string; readonly amountMinor: number },
+): void {
+  const { partyId, totalMinor, paidMinor } = findPayable(call, 'sale', saleId);
+  let left = amountMinor - (totalMinor - paidMinor);
+  for (const given of left > 0 && partyId ? openWriteOffs(call, partyId) : []) {
+    const ofSale = settledBy(call, given.writeOff).find(({ id }) => id === saleId)?.amountMinor ?? 0;
+    const part = Math.min(left, given.openMinor, ofSale);
+    left -= part;
+    lower(call, given, { paymentId, date, amountMinor: part, saleId });
+  }
+}
+
+/** Takes what was paid after all out of a write-off. Gives the documents on which it is due again, a named one first. */
+function lower(
+  call: LedgerCall,
+  { writeOff, accountId }: OpenWriteOff,
+  payment: { paymentId: string; date: string; amountMinor: number; saleId?: string },
+): Allocation[] {
+  const { paymentId: payment_id, amountMinor: amount_minor, saleId } = payment;
+  if (amount_minor <= 0) return [];
+  const entry_id = postJournalEntry(call, {
+    date: reversalDay(call, laterOf(payment.date, writeOff.date)),
+    reference: writeOff.number,
+    memo: entryNote('Paid after it was written off'),
+    source: { type: 'write_off', id: writeOff.id },
+    lines: [
+      { account: '1100', party: writeOff.partyId, debit: amount_minor },
+      { account: accountId, credit: amount_minor },
+    ],
+  });
+  const before = settledBy(call, writeOff);
+  let left = amount_minor;
+  const parts = before
+    .toSorted((one, other) => Number(other.id === saleId) - Number(one.id === saleId))
+    .flatMap((one) => {
+      const amountMinor = Math.min(left, one.amountMinor);
+      left -= amountMinor;
+      return amountMinor > 0 ? { ...one, amountMinor } : [];
+    });
+  const paid = [...(writeOff.content.paid ?? []), { payment_id, entry_id, amount_minor, parts }];
+  settleAnew(call, writeOff, { paid, parts: without(before, parts) });
+  return parts;
+}
+
+interface OpenWriteOff {
+  readonly writeOff: OwnDocument<Content>;
+  /** The account that bears the loss. */
+  readonly accountId: string;
+  readonly openMinor: number;
+}
+
+const openWriteOffs = (call: LedgerCall, partyId: string): OpenWriteOff[] =>
+  call.book
+    .all(GIVEN_UP, [partyId])
+    .filter(({ open }) => Number(open) > 0)
+    .map(({ id, account_id, open }) => ({
+      writeOff: readOwn<Content>(call, 'write_off', String(id)),
+      accountId: String(account_id),
+      openMinor: Number(open),
+    }));
+
+/** What is left of each write-off: without what was paid after all, and without goods that came back. */
+const GIVEN_UP = `
+  SELECT w.id, l.account_id, w.total_minor
+    - COALESCE((SELECT SUM(value ->> 'amount_minor') FROM json_each(w.content, '$.paid')), 0)
+    - COALESCE((SELECT SUM(part.value ->> 'amount_minor') FROM server_documents r, json_each(r.content, '$.written_off') part
+        WHERE r.party_id = w.party_id AND +r.kind = 'return' AND r.status <> 'void' AND part.value ->> 'write_off_id' = w.id), 0) AS open
+  FROM server_documents w JOIN journal_entries e ON e.source_type = 'write_off' AND e.source_id = w.id
+    JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0 AND l.party_id IS NULL
+  WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' ORDER BY w.document_date, w.rowid`;
+
+/** The money was taken out of the books again: what it had paid is given up as before. */
+export function giveUpAgain(call: LedgerCall, paymentId: string, terms: Pick<ReversalTerms, 'date' | 'memo'>): void {
+  const partyId = findDocument(call, 'payment', paymentId)?.party_id ?? null;
+  const found = call.book.all(
+    `SELECT w.id FROM server_documents w, json_each(w.content, '$.paid') paid
+     WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' AND paid.value ->> 'payment_id' = ?`,
+    [partyId, paymentId],
+  );
+  for (const { id } of found) {
+    const writeOff = readOwn<Content>(call, 'write_off', String(id));
+    const { paid = [] } = writeOff.content;
+    const late = paid.filter(({ payment_id }) => payment_id === paymentId);
+    for (const { entry_id } of late) reverseJournalEntry(call, entry_id, terms);
+    const again = late.flatMap(({ parts }) => parts);
+    settleAnew(call, writeOff, {
+      paid: paid.filter((one) => !late.includes(one)),
+      parts: without([...settledBy(call, writeOff), ...again], []),
+    });
+  }
+}
+
+const settledBy = (call: LedgerCall, { content }: OwnDocument<Content>): Allocation[] =>
+  content.settlement_id
+    ? partsOf(call, content.settlement_id).map(({ kind, documentId: id, amountMinor }) => ({ kind, id, amountMinor }))
+    : [];
+
+/** What is left for each document. */
+function without(all: readonly Allocation[], taken: readonly Allocation[]): Allocation[] {
+  const left = new Map<string, Allocation>();
+  const add = (part: Allocation, sign: number) => {
+    const amountMinor = (left.get(part.id)?.amountMinor ?? 0) + sign * part.amountMinor;
+    left.set(part.id, { ...part, amountMinor });
+  };
+  for (const part of all) add(part, 1);
+  for (const part of taken) add(part, -1);
+  return [...left.values()];
+}
+
+/** Lets a write-off settle these documents in place of what it had settled, as far as something is due there. */
+function settleAnew(
+  call: LedgerCall,
+  writeOff: OwnDocument<Content>,
+  { paid, parts }: { readonly paid: readonly LatePayment[]; readonly parts: readonly Allocation[] },
+): void {
+  const { id, number, date, partyId, content } = writeOff;
+  if (content.settlement_id) {
+    voidDocument(call, 'payment', content.settlement_id);
+    reopenPaid(call, content.settlement_id);
+  }
+  const open = parts.flatMap((part) => {
+    const { totalMinor, paidMinor, status } = findPayable(call, part.kind, part.id);
+    const amountMinor = status === 'void' ? 0 : Math.min(part.amountMinor, totalMinor - paidMinor);
+    return amountMinor > 0 ? { ...part, amountMinor } : [];
+  });
+  const settlement_id = open.length > 0 ? settleParts(call, String(partyId), open, { date, number }) : null;
+  updateDocument(call, { id, kind: 'write_off' }, { content: { ...content, paid, settlement_id } });
 }
