@@ -8,6 +8,7 @@ import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
+import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
@@ -105,7 +106,7 @@ const signed = (quantity: string) => (/^(?:-|0$)/.test(quantity) ? quantity : `+
 const table = recordTable<Adjustment>('Adjustments', [
   { title: 'No.', cell: ({ number }) => safeHtml(html`<b>${number}</b>`), isCode: true },
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
-  { title: 'Reason', cell: ({ reason }) => reason || '—' },
+  { title: 'Reason', cell: ({ reason }) => sayNote(reason) || '—' },
   { title: 'Lines', cell: ({ lines }) => fmt.num(lines), isFigure: true },
   {
     title: 'Net qty',

@@ -1,9 +1,10 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, id, list, optional, record, text } from '../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
+import { moneySource } from '../ledger/money/money-source.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import {
@@ -24,6 +25,7 @@ const goods = {
   reason: optional(text(2000)),
   items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 }),
 };
+const fromCustomer = record({ ...goods, sale_id: id, cash_account_id: optional(id), is_spoilt: optional(flag) });
 const reversal = record({ id: optional(id), reason: optional(text(2000)) });
 
 /** Customers' and suppliers' returns stand in one list, under two paths. */
@@ -46,7 +48,7 @@ export default defineRoutes(
 
   post(
     '/returns',
-    { body: record({ ...goods, sale_id: id }) },
+    { body: fromCustomer },
     correction('/returns', (call) => returnGoods(call, { kind: 'sale', id: call.body.sale_id }, call.body)),
   ),
   post(
@@ -60,10 +62,11 @@ export default defineRoutes(
   reversalOf('/purchase-returns/:id/reverse'),
 );
 
-type Goods = ReturnType<ReturnType<typeof record<typeof goods>>>;
+type Goods = ReturnType<ReturnType<typeof record<typeof goods>>> & Partial<ReturnType<typeof fromCustomer>>;
 
 function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
   const { id: returnId = uuidv7(), return_date: date = call.today, reason, items } = body;
+  const { cash_account_id, is_spoilt: isSpoilt } = body;
   if (askedBefore(call, returnId, body)) return { ...readReturn(call, returnId), replayed: true };
   confirmDate(call, date);
   const { replayed } = postReturn(call, {
@@ -71,6 +74,8 @@ function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
     source,
     date,
     reason,
+    paidFrom: cash_account_id ? moneySource(call, { cash_account_id }) : undefined,
+    isSpoilt,
     items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
   });
   if (!replayed) recordChange(call, { entity: 'return', id: returnId, action: 'post' });

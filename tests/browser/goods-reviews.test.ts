@@ -385,7 +385,7 @@ test('the return that an instruction came to is confirmed, posted once and shown
   await expect(open({ ...draft, source_reference: 'INV-9' })).rejects.toThrow('This bill has changed meanwhile.');
   await open(draft);
   const form = page.getByRole('dialog', { name: 'Process Return' });
-  await form.getByLabel('Reason').selectOption('Expired');
+  await form.getByLabel('Reason').selectOption('Wrong item sent');
   await press(form, 'Complete Return');
   await page.getByText('The money goes back in cash.').waitFor();
   await loseAnswer(page, path);

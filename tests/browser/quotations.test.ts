@@ -258,7 +258,7 @@ test('from the quotation to the return, the page, the papers and the ledger say 
   const goodsBack = dialog('Process Return');
   await goodsBack.getByLabel('Find document').fill('INV-000001');
   await goodsBack.getByLabel('Return quantity').fill('1');
-  await goodsBack.getByLabel('Reason').selectOption('Expired');
+  await goodsBack.getByLabel('Reason').selectOption('Wrong item sent');
   await press('Complete Return');
   await dialog('Goods return').getByRole('button', { name: 'Close' }).click();
   await owes('1,200.00', '200.00');

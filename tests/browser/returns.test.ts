@@ -35,6 +35,7 @@ async function enterReturn(page: Page, number: string) {
   await form.getByLabel('Find document').fill(number);
   await form.getByLabel('Return quantity').fill('1');
   await form.getByLabel('Reason').selectOption('Expired');
+  await form.getByLabel('Can it be sold again?').selectOption('no');
   await form.getByRole('button', { name: 'Complete Return' }).click();
   return form;
 }
@@ -71,7 +72,7 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   const view = page.getByRole('dialog', { name: 'Goods return' });
   await view.getByText('SRN-000001').waitFor();
   await view.getByRole('button', { name: 'Close' }).click();
-  expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '18']);
+  expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '17']);
 
   const reverse = page.getByRole('button', { name: 'Take back' });
   await reverse.click();
@@ -104,8 +105,8 @@ test('a half-entered return outlives session and page, of a customer as to a sup
     await form.getByLabel(kind).check();
     await form.getByLabel('Find document').fill(number);
     await form.getByLabel('Return quantity').fill('2');
-    await form.getByLabel('Reason').selectOption('Expired');
-    await expect.poll(async () => JSON.stringify(await stored())).toContain('Expired');
+    await form.getByLabel('Reason').selectOption('Wrong item sent');
+    await expect.poll(async () => JSON.stringify(await stored())).toContain('Wrong item sent');
     await page.evaluate(() => ZarlenTenantSession?.release());
     await form.waitFor({ state: 'detached' });
     await page.reload();
@@ -198,7 +199,7 @@ test("a cashier's return waits until the owner has decided, and the cashier hear
   await owner.getByLabel('Reason (the requester sees it)').fill('Only one came back');
   await owner.getByRole('dialog').getByRole('button', { name: 'Reject' }).click();
   await owner.locator('[data-approvals]').waitFor({ state: 'hidden' });
-  expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '18']);
+  expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '17']);
 
   await cashier.getByRole('link', { name: 'POS' }).click();
   await cashier.getByRole('link', { name: 'Returns' }).click();

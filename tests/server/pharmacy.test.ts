@@ -232,6 +232,8 @@ test('what a customer brought back goes to the supplier before anything that can
   expect(await lotsOf(owner)).toEqual(['A 6 available', 'A 2 quarantined']);
   await sendBack('3');
   expect(await lotsOf(owner)).toEqual(['A 5 available', 'A 0 quarantined']);
+  await owner.post('/returns', { sale_id, is_spoilt: true, items: [{ product_id, qty: '1' }] });
+  expect(await lotsOf(owner), 'thrown away at once').toEqual(['A 5 available', 'A 0 quarantined']);
 });
 
 test('bonus units are a lot of their own that costs nothing, and can be taken back', async ({ server }) => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { localPartyAging } from '../../packages/database/reads/ageing-party.ts';
 import { openBusiness } from '../sync/appliers/devices.ts';
-import { type Client, test } from './harness.ts';
+import { type Answer, type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 import { balances, expectAgreement } from './proved.ts';
 import { register, reviewAll } from './register.ts';
@@ -209,7 +209,7 @@ test('what waits to be given back is given once: nobody else pays it meanwhile',
   const [first, second] = [sale('4'), sale('1')];
   await till.do(['sale', first], ['sale', second]);
   await owner.post('/payments', { party_id: buyer, amount: '1000' });
-  const cashier = await server.hire(owner, 'cashier');
+  const [cashier, colleague] = [await server.hire(owner, 'cashier'), await server.hire(owner, 'cashier')];
   const goods = (sale_id: string, id = randomUUID()) => ({ id, sale_id, items: [{ product_id: rice, qty: '1' }] });
   const refund = { id: randomUUID(), amount: '100', reason: 'Paid twice' };
   const waits = { status: 409, code: 'APPROVAL_WAITING' };
@@ -219,7 +219,7 @@ test('what waits to be given back is given once: nobody else pays it meanwhile',
   ] as const) {
     const asked = await cashier.post(path, body);
     expect(await cashier.post(path, body), 'the same request again').toEqual(asked);
-    for (const other of [cashier, owner]) await expect(other.post(path, again)).rejects.toMatchObject(waits);
+    for (const other of [colleague, owner]) await expect(other.post(path, again)).rejects.toMatchObject(waits);
     const before = await balances(owner, '1000', '1100');
     await owner.post(`/correction-approvals/${asked.approval_id}/approve`);
     expect(await balances(owner, '1000', '1100')).not.toEqual(before);
@@ -228,5 +228,36 @@ test('what waits to be given back is given once: nobody else pays it meanwhile',
   // Another bill's goods wait for nobody.
   await cashier.post('/returns', goods(first.id));
   await owner.post('/returns', goods(second.id));
+  await expectAgreement(owner);
+});
+
+test('a walk-in customer gets the money from where the shop takes it, and what is broken is sold to nobody', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { rice } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '3', unit_price: '150' }];
+  const sold = await owner.post('/sales', { payment_method: 'bank', items });
+  const accounts = await owner.get('/payment-sources');
+  const idOf = (code: string) => accounts.find((account: Answer) => account.code === code).id;
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ paid_into: idOf('1010') });
+  const goods = { sale_id: sold.id, items: [{ product_id: rice, qty: '1' }] };
+  expect(await owner.post('/returns', goods)).toMatchObject({ given_back: 'bank' });
+  const broken = { ...goods, id: randomUUID(), cash_account_id: idOf('1000'), is_spoilt: true, reason: 'Torn' };
+  expect(await owner.post('/returns', broken)).toMatchObject({ given_back: 'cash', is_spoilt: true });
+  expect(await owner.post('/returns', broken)).toMatchObject({ replayed: true });
+  expect(await balances(owner, '1000', '1010', '1200', '5000', '5100')).toEqual([
+    '-150.00',
+    '300.00',
+    '1800.00',
+    '100.00',
+    '100.00',
+  ]);
+  expect((await owner.get('/stock-adjustments')).map(({ net_qty, reason }: Answer) => [net_qty, reason])).toEqual([
+    ['-1', 'Came back damaged: SRN-000002'],
+  ]);
+  await expectAgreement(owner);
+  await owner.post(`/returns/${broken.id}/reverse`, { reason: 'Not ours' });
+  expect(await balances(owner, '1000', '1200', '5000', '5100')).toEqual(['0', '1800.00', '200.00', '0']);
   await expectAgreement(owner);
 });

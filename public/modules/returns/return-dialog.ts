@@ -27,6 +27,7 @@ import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { calledSale } from '../../shared/receipt-number.ts';
 import { REASONS } from './return-reasons.ts';
+import { followReason, refundMarkup, refundSources, sellableMarkup } from './return-terms.ts';
 
 /** What an instruction to take goods back came to, or the document that the person has on the screen. */
 export interface ReturnDraft {
@@ -42,6 +43,7 @@ export interface ReturnDraft {
   readonly currency: string;
   readonly date: string;
   readonly items: readonly Line[];
+  readonly paid_into?: string | undefined;
 }
 
 interface Line {
@@ -118,12 +120,13 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
   if (given?.party_id && !parties.some(({ id }) => id === given.party_id)) {
     throw new Error('The original party is unavailable.');
   }
+  const sources = held.intent ? [] : await refundSources(dialog);
   const isKept = held.intent !== null;
   let isTakenBack = false;
 
   openHeldForm<GoodsReturnRequest>(dialog, held, {
     title: 'Process Return',
-    fields: fieldsMarkup(parties, given),
+    fields: fieldsMarkup(parties, refundMarkup(sources, given?.paid_into), given),
     note: html`<p class="muted">${inMarkup(VALUE)}</p>`,
     draft: kept,
     texts: {
@@ -143,7 +146,13 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
       };
       const items = (given?.chosen ? untouched(given.items) : given?.items) ?? [];
       show(held.intent?.lines ?? countedLines(items, before?.lines));
-      if (!isKept) serveChoices(dialog, form, show, given);
+      followReason(form);
+      form.addEventListener('change', () => followReason(form));
+      const showSource = (source?: ReturnSource) => {
+        part(form, '[data-refund]').innerHTML = refundMarkup(sources, source?.paid_into);
+        show(untouched(source?.items ?? []));
+      };
+      if (!isKept) serveChoices(dialog, form, showSource, given);
     },
     request(fields) {
       const typed = (name: string) => String(fields.get(name) ?? '');
@@ -155,10 +164,19 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
         date: typed('return_date'),
         reason: typed('reason'),
         items: (lines?.all() ?? []).filter(isReturned),
+        cash_account_id: typed('cash_account_id'),
+        is_spoilt: typed('sellable') === 'no',
       });
       return { path: KINDS[type].path, body: { ...body }, lines: lines?.all() ?? [], calls };
     },
-    ...(instruction && !isKept && { question: () => questionOf(instruction) }),
+    ...(instruction &&
+      !isKept && {
+        question: ({ body }: GoodsReturnRequest) =>
+          questionOf(
+            instruction,
+            sources.find(({ id }) => id === body.cash_account_id),
+          ),
+      }),
     accepts: (answer, { body }) =>
       confirmReturn(answer, String(body.id), summaryCurrency() ?? '', String(body.return_date)).return_no !== '',
     async verify(_answer, { path, body, uncertain }) {
@@ -210,14 +228,15 @@ const reviewedCalls = ({ command_review_id: review, type }: ReturnDraft): Transp
 
 /** The draft, once its document is still the one that the person saw. */
 async function readDrafted(dialog: Dialog, draft: ReturnDraft): Promise<ReturnDraft> {
-  const { reference, currency, items } = await readSource(dialog, draft.type, draft.source_id, draft.party_id ?? '');
+  const source = await readSource(dialog, draft.type, draft.source_id, draft.party_id ?? '');
+  const { reference, currency, items, paid_into } = source;
   if (reference !== draft.source_reference || currency !== draft.currency) {
     throw new Error('This bill has changed meanwhile. Say or write it again.');
   }
   if (!draft.items.every((line) => items.some((item) => item.product_id === line.product_id))) {
     throw new Error('Returned goods no longer match the original document.');
   }
-  return draft;
+  return { ...draft, paid_into };
 }
 
 const enteredFor = ({ fields }: FormDraft<Line>, field: string) => fields.find(({ name }) => name === field);
@@ -274,9 +293,10 @@ export function joinLines(items: unknown): unknown {
 
 const RECORD = 'Record these returned quantities against {number}? The original prices, tax and cost will be used.';
 
-const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft) => {
+const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft, source: Choice | undefined) => {
+  const way = source?.method === 'cash' ? 'The money goes back in cash.' : 'The money goes back through the bank.';
   const isPaidOut = type === 'customer' && !party_id;
-  const impact = isPaidOut ? 'The money goes back in cash.' : 'This does not record a cash refund.';
+  const impact = isPaidOut ? way : 'This does not record a cash refund.';
   return {
     title: 'Confirm goods return',
     message: `${say([RECORD, { number }])} ${say(impact)}`,
@@ -284,7 +304,7 @@ const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft) =
   };
 };
 
-function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
+function fieldsMarkup(parties: readonly Choice[], refund: string, given?: ReturnDraft): string {
   const { type = 'customer', source_id: id, source_reference: number, date = fiscalToday() } = given ?? {};
   const kind = (value: Kind, label: string) =>
     html`<label class="check" data-posts="${KINDS[value].path}"><input type="radio" name="type" value="${value}" ${safeHtml(value === type ? 'checked' : '')}>${inMarkup(label)}</label>`;
@@ -309,6 +329,8 @@ function fieldsMarkup(parties: readonly Choice[], given?: ReturnDraft): string {
         <option value="" data-i18n="Select…">${say('Select…')}</option>${safeHtml(reasons.join(''))}
       </select></label>
     </div>
+    ${safeHtml(sellableMarkup())}
+    <div data-refund>${safeHtml(refund)}</div>
     <div data-goods></div>
     <p role="status" data-source-status></p>`;
 }
@@ -339,7 +361,7 @@ function goodsEditor(goods: HTMLElement, items: readonly Line[]): LineEditor<Lin
 function serveChoices(
   dialog: Dialog,
   form: HTMLFormElement,
-  show: (items: readonly Line[]) => void,
+  show: (source?: ReturnSource) => void,
   given?: ReturnDraft,
 ): void {
   const documents = part<HTMLSelectElement>(form, '[name="source_id"]');
@@ -381,7 +403,7 @@ function serveChoices(
       return pagedList(await dialog.get(`${path}?${asked}`), `GET ${path}`, fieldsOf).rows;
     };
     documents.length = 1;
-    show([]);
+    show();
     return follow(
       async () => {
         const found = await read({ q });
@@ -426,7 +448,7 @@ function serveChoices(
   };
 
   const readGoods = () => {
-    show([]);
+    show();
     const { value: id, selectedOptions } = documents;
     const { number, party: partyId = '', name = '' } = selectedOptions[0]?.dataset ?? {};
     return follow(
@@ -444,7 +466,7 @@ function serveChoices(
           }
           isFound = true;
         }
-        show(untouched(source?.items ?? []));
+        show(source);
       },
     );
   };
@@ -454,7 +476,7 @@ function serveChoices(
     if (name === 'type') {
       part<HTMLSelectElement>(form, '[name="reason"]').required = kind() === 'customer';
       documents.length = 1;
-      show([]);
+      show();
       void listParties();
     }
     if (name === 'party_id') {

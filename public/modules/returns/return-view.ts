@@ -9,7 +9,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { readReturnDocument } from '../../services/answers/return-values.ts';
 import { printReviewedReport } from '../../services/reviewed-report-print.ts';
-import { reasonMarkup } from './return-reasons.ts';
+import { reasonMarkup, SPOILT } from './return-reasons.ts';
 
 type StoredReturn = ReturnType<typeof readReturnDocument>;
 
@@ -39,6 +39,7 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
         ['Date', dateMarkup(date)],
         ['Currency', currency],
         ['Reason', reasonMarkup(goods.reason || '—')],
+        ...(goods.isSpoilt ? [['Can it be sold again?', inMarkup(SPOILT)] as const] : []),
         ...(refund ? [['Refund', inMarkup(refund)] as const] : []),
         ...(creditNote ? [['Credit note', creditNote] as const] : []),
       ]);

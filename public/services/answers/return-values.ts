@@ -35,9 +35,13 @@ export interface ReturnBody {
   readonly return_date: string;
   readonly reason: string;
   readonly items: readonly ReturnedItem[];
+  /** From where the money goes back, if the sale was to nobody known. */
+  readonly cash_account_id?: string;
+  /** Nobody can buy the goods any more. */
+  readonly is_spoilt?: boolean;
 }
 
-export interface NewReturn {
+export interface NewReturn extends Pick<ReturnBody, 'cash_account_id' | 'is_spoilt'> {
   readonly id: string;
   readonly type: ReturnType;
   readonly sourceId: string;
@@ -51,6 +55,8 @@ export interface ReturnSource {
   readonly currency: string;
   /** The number that people know it by. */
   readonly reference: string;
+  /** The till or bank account that has the money of a customer whom nobody knows. */
+  readonly paid_into?: string | undefined;
   /** What is left of the goods after earlier returns. */
   readonly items: readonly { readonly product_id: string; readonly name: string; readonly qty: string }[];
 }
@@ -101,7 +107,8 @@ export function readReturnDocument(record: unknown, id: string) {
     credit_note_no: optional(identity),
   });
   const refund = isText(saved.given_back) ? saved.given_back : undefined;
-  return { ...saved, ...head, ...others, id, type, status, date, currency, items, refund };
+  const isSpoilt = saved.is_spoilt === true;
+  return { ...saved, ...head, ...others, id, type, status, date, currency, items, refund, isSpoilt };
 }
 
 /** `partyId` is the party chosen in the form; empty for a sale to nobody known. */
@@ -139,10 +146,11 @@ export function readReturnSource(
     'items',
   );
   if (items.length === 0) refuse('Nothing of this bill can come back');
-  return { currency, reference: identity(number), items };
+  const paid_into = isText(source.paid_into) ? source.paid_into : undefined;
+  return { currency, reference: identity(number), ...(paid_into && { paid_into }), items };
 }
 
-export function returnRequest({ id, type, sourceId, date, reason, items }: NewReturn): ReturnBody {
+export function returnRequest({ id, type, sourceId, date, reason, items, ...more }: NewReturn): ReturnBody {
   identity(id);
   identity(sourceId);
   day(date);
@@ -159,6 +167,8 @@ export function returnRequest({ id, type, sourceId, date, reason, items }: NewRe
       notTwice(product_id);
       return { product_id, qty: returnQuantity(item.qty) };
     }),
+    ...(more.cash_account_id && { cash_account_id: more.cash_account_id }),
+    ...(more.is_spoilt && { is_spoilt: true }),
   };
 }
 

@@ -36,3 +36,14 @@ function moneyAccounts(which: 'a.active = 1' | 'a.active = 0'): CashSource[] {
     isUsual: usual.includes(String(id)),
   }));
 }
+
+/** The one that got the money for a sale; undefined where the device book doesn't say it. */
+export function paidInto(saleId: string): CashSource | undefined {
+  const book = offlineSalesBook();
+  const paid = book.raw().all(
+    `SELECT l.account_id FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0
+     WHERE e.tenant_id = ? AND e.source_type = 'sale' AND e.source_id = ? AND +e.state <> 'superseded'`,
+    [book.identity.tenantId, saleId],
+  );
+  return cashSources().find(({ id }) => paid.some(({ account_id }) => account_id === id));
+}

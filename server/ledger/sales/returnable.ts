@@ -149,6 +149,20 @@ export function leftOf(gone: ReadonlyMap<string, bigint>): (line: SqlRow) => str
   };
 }
 
+/** The line of a document's entry on which it was paid, or is owed. */
+export const paidLine = (call: Posting, { kind, id }: { readonly kind: 'sale' | 'purchase'; readonly id: string }) =>
+  entryLines(call, kind, id).find((line) => Number(kind === 'sale' ? line.debit_minor : line.credit_minor) > 0);
+
+export const entryLines = ({ book, tenant }: Posting, kind: string, id: string): SqlRow[] =>
+  book.all(
+    `SELECT l.*, a.type, a.code FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE e.tenant_id = ? AND e.source_type = ? AND e.source_id = ? AND e.state = 'final' ORDER BY l.line_no`,
+    [tenant.id, kind, id],
+  );
+
+type Posting = Pick<LedgerCall, 'book' | 'tenant'>;
+
 /** What a customer can bring back of a sale: the price after all discounts, with its tax. */
 export const linesOfSale = (call: LedgerCall, sale: SqlRow): ReturnableLine[] => joined(soldLines(call, sale));
 

@@ -4,6 +4,8 @@ import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/data
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -14,18 +16,36 @@ import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { moneyAccountsEver } from '../money/bank-accounts.ts';
+import { type MoneyAccount, moneyAccountsEver } from '../money/bank-accounts.ts';
 import { findPayable, settle } from '../money/settlements.ts';
 import { againstWriteOffs, needLastReturn, type WrittenOffPart } from '../money/write-offs.ts';
-import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
+import {
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownList,
+  readOwn,
+  repeatedOwn,
+  voidOwn,
+} from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { mainPlace } from '../stock/stock.ts';
+import { postStockAdjustment, reverseStockAdjustment } from '../stock/stock-adjustments.ts';
 import { costOfReturned, costOfUndone, unitCostOf } from '../stock/stock-cost.ts';
 import { moveStock, readGoods } from '../stock/stock-moves.ts';
 import type { Voided } from '../voids.ts';
 import { fromKept, gather, type KeptGoods, returnedTo, sendHome, toKeep } from './delivered-goods.ts';
-import { byLine, linesOfPurchase, linesOfSale, partOf, type ReturnableLine, returnedBefore } from './returnable.ts';
+import {
+  byLine,
+  entryLines,
+  linesOfPurchase,
+  linesOfSale,
+  paidLine,
+  partOf,
+  type ReturnableLine,
+  returnedBefore,
+} from './returnable.ts';
 
 /** Goods that come back from a customer, or go back to a supplier. */
 export interface GoodsReturn {
@@ -34,6 +54,10 @@ export interface GoodsReturn {
   readonly date: string;
   readonly reason?: string | null | undefined;
   readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
+  /** From which till or bank a customer gets the money whom the sale doesn't name; as it came, unless something else is said. */
+  readonly paidFrom?: MoneyAccount | undefined;
+  /** Nobody can buy them any more: they leave the stock again at once, as a loss. */
+  readonly isSpoilt?: boolean | undefined;
 }
 
 interface Content {
@@ -46,6 +70,8 @@ interface Content {
   readonly settlement_id: string | null;
   /** Where the money goes: back over the counter, through the bank, or off the party's account. */
   readonly given_back?: 'cash' | 'bank' | 'account';
+  /** The goods left the stock again at once. */
+  readonly is_spoilt?: boolean;
   /** What of it was never paid, and had been given up. */
   readonly written_off?: readonly WrittenOffPart[];
   /** The lines by their tax rates, where a product stands on several. */
@@ -70,9 +96,15 @@ interface Content {
  * it: back over the counter, or off the party's account, where it settles the document first.
  */
 export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
-  const { id, source, date, reason = null } = goods;
+  const { id, source, date, reason = null, paidFrom, isSpoilt = false } = goods;
   const items = goods.items.map(({ productId, qty }) => ({ productId, qty: qtyToScaled(qty) }));
-  const asked = { source, date, items: items.map(({ productId, qty }) => [productId, String(qty)]) };
+  const asked = {
+    source,
+    date,
+    items: items.map(({ productId, qty }) => [productId, String(qty)]),
+    ...(paidFrom && { paidFrom: paidFrom.id }),
+    ...(isSpoilt && { isSpoilt }),
+  };
   if (repeatedOwn(call, 'return', id, asked)) return { id, replayed: true };
   checkPeriod(call, date);
 
@@ -88,16 +120,18 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   const goodsThen = isSale ? linesOfSale(call, document) : linesOfPurchase(call, document);
   const lines = returnedLines(call, { id, source, placeId }, items, goodsThen);
   const returned = returnedBefore(call, source.id);
-  const home = isSale
-    ? returnedTo(
-        call,
-        source.id,
-        items.map((item) => ({ ...item, before: returned.get(item.productId) ?? 0n })),
-      )
-    : [];
+  const home =
+    isSale && !isSpoilt
+      ? returnedTo(
+          call,
+          source.id,
+          items.map((item) => ({ ...item, before: returned.get(item.productId) ?? 0n })),
+        )
+      : [];
   const total = Number(sum(lines.map((line) => line.netMinor + line.taxMinor)));
   const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
-  const paid = paidLine(call, source);
+  const line = paidLine(call, source);
+  const paid = isSale && line && !line.party_id && paidFrom ? { ...line, account_id: paidFrom.id } : line;
   const sign = isSale ? 1n : -1n;
   const { totalMinor, paidMinor } = findPayable(call, source.kind, source.id);
   const writtenOff = isSale ? againstWriteOffs(call, source.id, total - Math.min(total, totalMinor - paidMinor)) : [];
@@ -131,6 +165,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       settlement_id: settle(call, source, { amountMinor: total, date, number }),
       // Nothing goes back for what was free.
       ...(paid && total !== 0 && { given_back: paid.party_id ? 'account' : methodOf(call, paid) }),
+      ...(isSpoilt && { is_spoilt: isSpoilt }),
       ...(writtenOff.length > 0 && { written_off: writtenOff }),
       ...(lines.some(({ joined }) => joined) &&
         (isSale || lines.every((line) => claimedOf(line) === line.taxMinor)) && { taxed: lines.flatMap(taxedParts) }),
@@ -166,6 +201,17 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   }
   sendHome(call, home, { date, placeId, reason: number });
   if (home.length > 0) keepDetails(call, id, { home: home.map(toKeep) } satisfies SentHome);
+  const spoilt = isSpoilt ? lines.filter(({ isCounted }) => isCounted) : [];
+  if (spoilt.length > 0) {
+    postStockAdjustment(call, {
+      id: uuidv7(),
+      date,
+      reason: entryNote('Came back damaged: {number}', { number }),
+      placeId,
+      countId: id,
+      items: spoilt.map(({ productId, qty }) => ({ productId, delta: quantityText(-qty) })),
+    });
+  }
   return { id, replayed: false };
 }
 
@@ -180,6 +226,9 @@ export function reverseReturn(call: LedgerCall, id: string, reversal: Reversal =
   const { warehouse_id: placeId, settlement_id: settlementId } = document.content;
   const { home = [] } = readDetails<SentHome>(call, id);
   if (document.status !== 'void') needLastReturn(call, document);
+  // What was spoilt is there again first, for it goes back to the customer.
+  for (const { id: loss } of followersOf(call, 'stock_adjustment', id))
+    reverseStockAdjustment(call, loss, { memo: reversal.memo });
   if (placeId && document.status !== 'void') {
     const date = reversalDay(call, document.date);
     gather(call, home.map(fromKept), { date, placeId, reason: document.number });
@@ -292,10 +341,6 @@ interface Figures {
   readonly taxOfAll: bigint;
 }
 
-/** The line of the document's entry on which it was paid, or is owed. */
-const paidLine = (call: LedgerCall, { kind, id }: GoodsReturn['source']): SqlRow | undefined =>
-  entryLines(call, kind, id).find((line) => Number(kind === 'sale' ? line.debit_minor : line.credit_minor) > 0);
-
 function saleLines(
   call: LedgerCall,
   saleId: string,
@@ -342,14 +387,6 @@ function purchaseLines(paid: SqlRow | undefined, { net, tax, cost, moved }: Figu
   ];
 }
 
-const entryLines = ({ book, tenant }: LedgerCall, kind: string, id: string): SqlRow[] =>
-  book.all(
-    `SELECT l.*, a.type, a.code FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-     JOIN journal_entries e ON e.id = l.journal_entry_id
-     WHERE e.tenant_id = ? AND e.source_type = ? AND e.source_id = ? AND e.state = 'final' ORDER BY l.line_no`,
-    [tenant.id, kind, id],
-  );
-
 const textOf = (value: unknown): string | null => (value == null ? null : String(value));
 
 export const RETURNS = ownList('return', (call) => (document: OwnDocument<Content>) => tellReturn(call, document), {
@@ -394,6 +431,7 @@ function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
     reason: content.reason,
     credit_note_no: null,
     given_back: content.written_off ? 'write_off' : (content.given_back ?? null),
+    is_spoilt: content.is_spoilt === true,
     tax: money(totalMinor - content.items.reduce((sum, item) => sum + item.line_total_minor, 0)),
     total: money(totalMinor),
     items: content.items.map((item) => ({

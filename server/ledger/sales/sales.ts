@@ -12,7 +12,7 @@ import { ownPayments } from '../money/payments.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { settledOf } from '../stock/challans.ts';
 import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
-import { leftOf, leftToReturn, withGoods } from './returnable.ts';
+import { leftOf, leftToReturn, paidLine, withGoods } from './returnable.ts';
 
 /** What is paid of a sale. Walk-in customers always pay all of it at once. */
 const paidWith = (fits?: string) =>
@@ -125,6 +125,8 @@ export function readSale(call: LedgerCall, saleId: string) {
       payment_no,
       amount: money(amount_minor),
     })),
+    /** The till or bank account that has the money of a customer whom nobody knows. */
+    paid_into: row.customer_id === null ? (paidLine(call, { kind: 'sale', id: saleId })?.account_id ?? null) : null,
     customer_name: row.customer_name ?? guestsOf(call, saleId),
     customer_phone: row.customer_phone,
     tax_snapshot: taxSnapshotOf(call, saleId),

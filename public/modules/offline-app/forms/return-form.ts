@@ -1,15 +1,22 @@
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import {
+  type Choice,
+  chipsField,
+  choiceField,
   type EntryForm,
+  type Field,
   fieldForm,
   markupField,
   noteField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
+import { accountChoice } from '../../../services/ledger/account-name.ts';
+import { cashSources, paidInto } from '../../../services/ledger/cash-sources.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
-import type { SalesInvoice } from '../../../shared/shell-records.ts';
+import type { SalesInvoice, UnsettledDocument } from '../../../shared/shell-records.ts';
+import { SPOILT } from '../../returns/return-reasons.ts';
 import type { Shell } from '../context.ts';
 import { notSent } from '../registers/reversals.ts';
 import { registerField } from './dispatch-form.ts';
@@ -27,7 +34,13 @@ export interface ReturnFunctions {
    * Posts the return, or sends the unsettled one of that sale again. Tells the person everything, and the caller whether
    * anything was sent, whatever became of it.
    */
-  postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<boolean>;
+  postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string, terms?: ReturnTerms): Promise<boolean>;
+}
+
+/** From which till or bank account the money goes back, and whether nobody can buy the goods any more. */
+export interface ReturnTerms {
+  readonly cash_account_id?: string | undefined;
+  readonly is_spoilt?: boolean;
 }
 
 declare module '../context.ts' {
@@ -61,6 +74,28 @@ const TITLES = {
   saveLabel: 'Complete Return',
 };
 
+const isWalkIn = ({ party = '' }: SalesInvoice) => ['', '—', 'Walk-in'].includes(party);
+
+/** Who isn't known gets the money at once: from where it had come, unless something else is chosen. */
+function refundField(sale: SalesInvoice, sent: UnsettledDocument | null): Field<string | undefined> {
+  const none = { draw: () => '', read: () => undefined };
+  if (!isWalkIn(sale) || !sale.uid) return none;
+  try {
+    const sources = cashSources();
+    const given = sent ? sent.body.cash_account_id : paidInto(sale.uid)?.id;
+    const choices = sources.map((source): Choice => [source.id, accountChoice(source, sources)]);
+    const first: Choice[] = given ? [] : [['', say('Choose the account…')]];
+    return choiceField('The money goes back from', [...first, ...choices], {
+      value: String(given ?? ''),
+      needs: 'Choose the cash or bank account.',
+      names: true,
+    });
+  } catch {
+    // The device book isn't open to the person: the money goes back as it came.
+    return none;
+  }
+}
+
 /** The server posts returns: it knows what was sold, at which discounts and tax, and what came back already. */
 export function installReturnForm(shell: Shell): ReturnFunctions {
   const { S, FORMS_STATE: FORMS } = shell;
@@ -83,7 +118,12 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   }
 
   /** The return as it is sent; null after the person was told what is wrong. */
-  function requestOf(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): NewDocument | null {
+  function requestOf(
+    sale: SalesInvoice,
+    lines: readonly ReturnedLine[],
+    reason: string,
+    { cash_account_id, is_spoilt }: ReturnTerms,
+  ): NewDocument | null {
     const refuse = (problem: Phrase) => {
       shell.toast(problem);
       return null;
@@ -102,12 +142,20 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
         return_date: shell.isoToday(),
         reason: reason || null,
         items: goods.map(({ item, q }) => ({ product_id: item?.uid, qty: q })),
+        ...(cash_account_id && { cash_account_id }),
+        ...(is_spoilt && { is_spoilt }),
       },
-      moves: goods.map(({ c, q, item }) => ({ c, n: item?.n ?? c, s: item?.s, q })),
+      // What is spoilt is in no stock afterwards.
+      moves: goods.map(({ c, q, item }) => ({ c, n: item?.n ?? c, s: is_spoilt ? undefined : item?.s, q })),
     };
   }
 
-  async function postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<boolean> {
+  async function postReturn(
+    sale: SalesInvoice,
+    lines: readonly ReturnedLine[],
+    reason: string,
+    terms: ReturnTerms = {},
+  ): Promise<boolean> {
     const owner = businessOwner();
     let isSent = unsettled(sale) !== null;
     // The customer may be back before the sale has gone up.
@@ -118,7 +166,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       return false;
     }
     const posted = await documents.send(keyOf(sale), () => {
-      const request = requestOf(sale, lines, reason);
+      const request = requestOf(sale, lines, reason, terms);
       isSent = request !== null;
       return request;
     });
@@ -139,7 +187,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       ...TITLES,
       fields: () => ({
         sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
-          ${['', '—', 'Walk-in'].includes(sale.party ?? '') ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
+          ${isWalkIn(sale) ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
         offline: needsConnection,
         note: noteField('The money back is worked out from the sale, with its discounts and tax.'),
         goods: returnedGoodsField(shell, sale, () => unsettled(sale)),
@@ -149,10 +197,19 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
           example: 'e.g. damaged in transit',
           needs: 'Enter the reason for this return.',
         }),
+        sellable: chipsField(
+          'Can it be sold again?',
+          [
+            ['yes', 'Yes'],
+            ['no', SPOILT],
+          ],
+          unsettled(sale)?.body.is_spoilt ? 'no' : 'yes',
+        ),
+        source: refundField(sale, unsettled(sale)),
         earlier: registerField(TEXTS.review, 'Returns', 'returns'),
       }),
-      async save({ goods, reason }) {
-        await postReturn(sale, goods, reason);
+      async save({ goods, reason, sellable, source }) {
+        await postReturn(sale, goods, reason, { cash_account_id: source, is_spoilt: sellable === 'no' });
         return false;
       },
     });
