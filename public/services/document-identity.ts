@@ -41,6 +41,7 @@ const CREATE_PATHS = [
   '/recurring',
   '/payroll/advances',
   '/payroll/advances/{id}/write-off',
+  '/payroll/advances/{id}/repay',
   '/payroll/tax-remittances',
   '/sales',
   '/purchases',

@@ -26,6 +26,7 @@ export const ENTRY_NOTES = [
   'Transfer fee',
   'Advance applied',
   'Advance to {name}',
+  'Advance paid back by {name}',
   'Depreciation of {name} for {month}',
   'Disposal of {name}',
   'Wages from {from} to {to}',

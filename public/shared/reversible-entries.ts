@@ -9,6 +9,7 @@ const WITHOUT_DOCUMENT: readonly string[] = [
   'depreciation',
   'asset_disposal',
   'employee_advance_write_off',
+  'employee_advance_repayment',
   'credit_redemption',
   'production_issue',
   'production_labor',

@@ -1,4 +1,5 @@
 import type { TaxRules } from '../../packages/accounting-core/item-tax.ts';
+import type { HeldTerms } from './held-terms.ts';
 import type { OwnerSnapshot } from './owner-snapshot.ts';
 
 /**
@@ -273,23 +274,31 @@ export interface FixedAsset extends SyncMarks {
   r?: string;
 }
 
-export interface Employee extends SyncMarks {
+export interface Employee extends SyncMarks, Pay {
   c: string;
   n: string;
   /** Role. */
   d?: string;
   /** Hired on. */
   dt?: string;
+  /** The last day at work of somebody who leaves. */
+  end?: string;
+  /** What was agreed from which day on. Who was entered here has the pay of the record alone, until the server tells more. */
+  ag?: readonly (Pay & HeldTerms)[];
+}
+
+/** What somebody earns. */
+export interface Pay {
   cur?: string;
   /** What the salary is for: `daily` or `hourly`, else a month. */
-  pb?: string;
+  pb?: string | undefined;
   /** Salary, allowance and deduction. */
   b?: StoredDecimal;
-  bm?: MinorText;
+  bm?: MinorText | undefined;
   al?: StoredDecimal;
-  alm?: MinorText;
+  alm?: MinorText | undefined;
   de?: StoredDecimal;
-  dem?: MinorText;
+  dem?: MinorText | undefined;
 }
 
 export interface ItemCategory extends SyncMarks {

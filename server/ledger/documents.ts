@@ -18,6 +18,7 @@ import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEn
 import { checkPeriod } from './accounts/periods.ts';
 import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
+import { needNoAdvance } from './money/employee-advances.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
 import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
@@ -122,10 +123,13 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
   refuseStock(accounts, accountByCode(call, STOCK));
+  const advances = accountByCode(call, ADVANCES);
+  if (entry.lines.some(({ credit }, at) => credit && accounts[at] === advances)) needNoAdvance(call);
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 
 const STOCK = '1200';
+const ADVANCES = '1150';
 
 const TABLES = {
   sale: 'sales',

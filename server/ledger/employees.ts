@@ -51,10 +51,13 @@ export function addEmployee(call: LedgerCall, id: string, { employeeNo, name, jo
 export function changeEmployee(
   call: Call,
   id: string,
-  { employeeNo, name, jobTitle, hireDate }: Omit<NewEmployee, 'pay'>,
+  { employeeNo, name, jobTitle, hireDate, lastDay }: Omit<NewEmployee, 'pay'> & LastDay,
 ) {
   const before = findMaster(call, 'employee', id) ?? refuse(404, 'EMPLOYEE_NOT_FOUND', 'There is no such employee.');
   const hired = String(before.hire_date);
+  if (lastDay && lastDay < hireDate) {
+    refuse(422, 'LAST_DAY', 'The last day at work cannot lie before the hire date.');
+  }
   if (employeeNo !== before.employee_no) needFreeNumber(call, employeeNo);
   const run = hireDate > hired && postedRun(call, id, { from: hired, to: shift(hireDate, { days: -1 }) });
   if (run) {
@@ -76,7 +79,13 @@ export function changeEmployee(
     name: name.trim(),
     job_title: jobTitle?.trim() || null,
     hire_date: hireDate,
+    ...(lastDay !== undefined && { termination_date: lastDay }),
   });
+}
+
+interface LastDay {
+  /** The last day at work of somebody who leaves; null where they stay. Without it, the one in the books holds. */
+  readonly lastDay?: string | null | undefined;
 }
 
 export function needFreeNumber(call: LedgerCall, number: string): void {
@@ -87,10 +96,20 @@ export function needFreeNumber(call: LedgerCall, number: string): void {
 export const employeeNumbers = (call: LedgerCall): string[] =>
   employeeRows(call).map(({ employee_no }) => String(employee_no));
 
-export const listEmployees = (call: LedgerCall) => employeeRows(call).map(tellEmployee);
+export const listEmployees = (call: LedgerCall) => employeeRows(call).map((row) => tellEmployee(call, row));
+
+export const readEmployee = (call: LedgerCall, id: string) =>
+  tellEmployee(call, findMaster(call, 'employee', id) ?? {});
+
+/** Whether somebody is employed on a day, or will be soon. */
+export const worksOn = ({ termination_date: lastDay }: SqlRow, day: string): boolean =>
+  typeof lastDay !== 'string' || lastDay >= day;
 
 const employeeRows = ({ book, tenant }: LedgerCall): SqlRow[] =>
   book.all('SELECT * FROM employees WHERE tenant_id = ? ORDER BY employee_no, id', [tenant.id]);
 
-export const tellEmployee = (row: SqlRow) =>
-  tell(row, 'id employee_no name job_title hire_date status payment_method') satisfies ReadAs<Employee>;
+const tellEmployee = ({ today }: LedgerCall, row: SqlRow) =>
+  ({
+    ...tell(row, 'id employee_no name job_title hire_date termination_date payment_method'),
+    status: worksOn(row, today) ? row.status : 'left',
+  }) satisfies ReadAs<Employee>;

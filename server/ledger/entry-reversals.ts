@@ -8,7 +8,7 @@ import { hasOpeningStock } from './accounts/openings.ts';
 import { postedOpenings } from './accounts/posted-openings.ts';
 import { undoDepreciation, undoDisposal } from './asset-postings.ts';
 import { editMaster } from './masters.ts';
-import { undoWriteOff } from './money/employee-advances.ts';
+import { undoSettlement } from './money/employee-advances.ts';
 import { undoProductionCost } from './production/production-costs.ts';
 import { undoRun } from './recurring-entries.ts';
 import { reverseFees } from './reversals.ts';
@@ -41,7 +41,8 @@ export function reverseEntry(
 const BEFORE: Readonly<Record<string, (call: Call, sourceId: string, id: string) => void>> = {
   depreciation: undoDepreciation,
   asset_disposal: undoDisposal,
-  employee_advance_write_off: undoWriteOff,
+  employee_advance_write_off: undoSettlement,
+  employee_advance_repayment: undoSettlement,
   credit_redemption: undoRedemption,
   recurring_journal: undoRun,
   production_issue: undoProductionCost,

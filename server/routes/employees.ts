@@ -1,11 +1,11 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, emptyOr, id, optional, record, text } from '../http/read.ts';
 import { defineRoutes, del, get, post, put } from '../http/route.ts';
-import { addEmployee, changeEmployee, listEmployees, needFreeNumber, tellEmployee } from '../ledger/employees.ts';
-import { findMaster } from '../ledger/masters.ts';
+import { addEmployee, changeEmployee, listEmployees, needFreeNumber, readEmployee } from '../ledger/employees.ts';
 import {
   compensation,
   compensationMigration,
+  coveringCompensationMigration,
   listCompensation,
   replacedCompensationMigration,
   saveCompensation,
@@ -15,7 +15,7 @@ import { askedBefore } from '../ledger/versions.ts';
 
 /** The people on the payroll. */
 
-export const migrations = [compensationMigration, replacedCompensationMigration];
+export const migrations = [compensationMigration, replacedCompensationMigration, coveringCompensationMigration];
 
 const terms = {
   employee_no: text(40, { min: 1 }),
@@ -39,18 +39,19 @@ export default defineRoutes(
         hireDate: hire_date ?? call.today,
       });
     }
-    return tellEmployee(findMaster(call, 'employee', employeeId) ?? {});
+    return readEmployee(call, employeeId);
   }),
 
-  put('/employees/:id', { body: record({ ...terms, hire_date: day }) }, (call) => {
-    const { employee_no, name, job_title, hire_date: hireDate } = call.body;
+  put('/employees/:id', { body: record({ ...terms, hire_date: day, termination_date: emptyOr(day) }) }, (call) => {
+    const { employee_no, name, job_title, hire_date: hireDate, termination_date: lastDay } = call.body;
     changeEmployee(call, call.params.id, {
       employeeNo: employee_no.trim(),
       name,
       jobTitle: job_title ?? undefined,
       hireDate,
+      lastDay,
     });
-    return tellEmployee(findMaster(call, 'employee', call.params.id) ?? {});
+    return readEmployee(call, call.params.id);
   }),
 
   get('/employees/:id/compensation', (call) => listCompensation(call, call.params.id)),

@@ -9,6 +9,7 @@ import {
   listAdvances,
   postAdvance,
   readEmployeeAdvance,
+  repayAdvance,
   reverseAdvance,
   writeOffAdvance,
 } from '../ledger/money/employee-advances.ts';
@@ -51,6 +52,14 @@ const reversal = record({ id: optional(id), reason: optional(text(500)), expecte
 
 const writeOff = record({ id: optional(id), reason: text(500, { min: 1 }), write_off_date: optional(day) });
 
+const repayment = record({
+  id: optional(id),
+  amount_minor: minor,
+  payment_date: optional(day),
+  to_account: oneOf('cash', 'bank'),
+  cash_account_id: optional(id),
+});
+
 export default defineRoutes(
   get('/payroll/advances', listAdvances),
 
@@ -85,15 +94,26 @@ export default defineRoutes(
     const { id: entryId = uuidv7(), reason, write_off_date: date = call.today } = call.body;
     if (!askedBefore(call, entryId, { ...call.body, advance: call.params.id })) {
       confirmDate(call, date);
-      writeOffAdvance(call, call.params.id, { id: entryId, date, reason });
+      writeOffAdvance(call, call.params.id, { id: entryId, date, memo: reason });
       trail(call, 'post', { id: call.params.id, employee_name: reason });
     }
-    const posted = call.book.get('SELECT SUM(debit_minor) AS total FROM journal_lines WHERE journal_entry_id = ?', [
-      entryId,
-    ]);
-    return { id: call.params.id, journal_entry_id: entryId, written_off_minor: String(posted?.total) };
+    return { id: call.params.id, journal_entry_id: entryId, written_off_minor: settledBy(call, entryId) };
+  }),
+
+  post('/payroll/advances/:id/repay', { body: repayment }, (call) => {
+    const { id: entryId = uuidv7(), amount_minor: amount, payment_date: date = call.today, ...source } = call.body;
+    if (!askedBefore(call, entryId, { ...call.body, advance: call.params.id })) {
+      confirmDate(call, date);
+      const account = moneySource(call, { payment_method: source.to_account, cash_account_id: source.cash_account_id });
+      const name = repayAdvance(call, call.params.id, { id: entryId, date, amount, account: account.id });
+      trail(call, 'post', { id: call.params.id, employee_name: name });
+    }
+    return { id: call.params.id, journal_entry_id: entryId, paid_back_minor: settledBy(call, entryId) };
   }),
 );
+
+const settledBy = ({ book }: Call, entryId: string): string =>
+  String(book.get('SELECT SUM(debit_minor) AS total FROM journal_lines WHERE journal_entry_id = ?', [entryId])?.total);
 
 const trail = (
   call: Call,

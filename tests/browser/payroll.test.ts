@@ -189,6 +189,61 @@ test('a name, a first day and a raise that were typed wrongly are put right wher
   expect(await owner.get(pay)).toMatchObject([{ effective_to: null }]);
 });
 
+test('an employee brings money back and leaves; the owner sees who earns what today', async ({ shop }) => {
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  const employ = async (name: string, ...pay: object[]) => {
+    const { id } = await owner.post('/employees', { employee_no: name, name, hire_date: '2025-01-01' });
+    for (const terms of pay) await owner.post(`/employees/${id}/compensation`, terms);
+    return id;
+  };
+  const pay = { effective_from: '2025-01-01', base_salary_minor: '4000000' };
+  await employ('Ayesha', pay, { effective_from: '2999-01-01', base_salary_minor: '9000000' });
+  const employee_id = await employ('Bilal', pay);
+  const lent = { amount_minor: '6000000', installment_minor: '500000', from_account: 'cash' };
+  await owner.post('/payroll/advances', { id: crypto.randomUUID(), employee_id, ...lent });
+
+  const page = await shop.open({ path: '/app.html#/payroll?tab=advances', width: 360 });
+  const pictures = process.env.PICTURES;
+  const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png` });
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+  await press('Paid back');
+  await page.locator('[name="amount"]').fill('45000');
+  await picture('paid-back');
+  await press('Record payment');
+  await page.getByText('15,000.00').waitFor();
+  await picture('advances');
+
+  await page.getByRole('tab', { name: 'Employees' }).click();
+  await press('Edit');
+  await page.getByLabel('Last day at work').fill('2026-03-31');
+  await picture('leaves');
+  await press('Save');
+  await page.getByText('Left on 31 Mar 2026').waitFor();
+  await picture('employees');
+  await page.getByRole('button', { name: 'History / change' }).first().click();
+  await picture('history');
+  await press('Set compensation');
+  await page.getByLabel('Effective from').fill('2026-10-01');
+  await page.getByLabel('Effective until').fill('2026-10-31');
+  await picture('compensation');
+  await press('Save compensation');
+  await page.getByText('After that, base PKR 40,000.00 holds.').waitFor();
+  await picture('compensation-question');
+
+  const home = await shop.open();
+  await home.locator('#dodevaVhell:not(.locked)').waitFor();
+  await go(home, 'payroll');
+  const shown = ['40,000.00', '0.00', '0.00', '40,000.00'];
+  await expect
+    .poll(() => cells(home, '#prTable'))
+    .toEqual([
+      ['Ayesha', 'Ayesha', 'Staff', ...shown],
+      ['Total', ...shown],
+    ]);
+  if (pictures) await home.screenshot({ path: `${pictures}/owner.png` });
+});
+
 test('whoever marks one employee after the other writes over no absence and no leave', async ({ shop }) => {
   const { owner } = shop;
   await owner.post('/modules/enable', { modules: ['payroll'] });

@@ -25,3 +25,31 @@ test('an employee is lent money, which is owed until it is taken back as a whole
   expect(await balances(owner, '1150', '1000')).toEqual(['0', '0']);
   expect(await owner.get('/payroll/advances')).toMatchObject([{ status: 'void', outstanding_minor: '0' }]);
 });
+
+test('what an employee brings back in cash is no longer kept back from the wages', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  const { id: employee_id } = await owner.post('/employees', { employee_no: 'E1', name: 'Imran' });
+  const lent = { amount_minor: '6000000', installment_minor: '500000', from_account: 'cash' };
+  const { id } = await owner.post('/payroll/advances', { id: randomUUID(), employee_id, ...lent });
+  const accounts = await owner.get('/accounts');
+  const account = (code: string) => accounts.find((one: { code: string }) => one.code === code).id;
+  const lines = [
+    { account_id: account('1000'), debit: '45000', credit: '0' },
+    { account_id: account('1150'), debit: '0', credit: '45000' },
+  ];
+  const byHand = owner.post('/journal', { lines });
+  await expect(byHand).rejects.toMatchObject({ code: 'ADVANCE_OPEN' });
+
+  const path = `/payroll/advances/${id}/repay`;
+  const back = { id: randomUUID(), amount_minor: '4500000', to_account: 'cash' };
+  await proved(owner, path, back);
+  const left = async () => (await owner.get('/payroll/advances'))[0];
+  expect(await left()).toMatchObject({ outstanding_minor: '1500000', status: 'open' });
+  await expect(owner.post(path, { ...back, id: randomUUID() })).rejects.toMatchObject({ code: 'ADVANCE_OVERPAID' });
+  await owner.post(path, { id: randomUUID(), amount_minor: '1500000', to_account: 'bank' });
+  expect(await left()).toMatchObject({ outstanding_minor: '0', status: 'recovered' });
+  expect(await balances(owner, '1150', '1000', '1010')).toEqual(['0', '-15000.00', '15000.00']);
+  await owner.post(`/journal/${back.id}/reverse`, {});
+  expect(await left()).toMatchObject({ outstanding_minor: '4500000', status: 'open' });
+});

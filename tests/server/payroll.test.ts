@@ -480,11 +480,44 @@ test('a raise typed for days that are paid already can be withdrawn, also where 
   const raise = await agree('2026-01-01', '4000000');
   await agree('2026-04-01', '5000000');
   await owner.delete(`${path}/${raise}`);
-  expect(await owner.get(path)).toMatchObject([{}, { effective_to: '2026-03-31', base_salary_minor: '3000000' }]);
+  expect(await owner.get(path)).toMatchObject([{}, { effective_to: null, base_salary_minor: '3000000' }]);
 
   await schedule(owner, { effective_from: '2026-03-01', brackets: [['0', 1000, '0']] });
   const { revision } = await owner.get('/payroll/tax-rules/review');
   await owner.delete(`/payroll/tax-rules/2026-03-01?revision=${revision}`);
+});
+
+test('after a raise for one month the former pay holds again, on devices too', async ({ server }) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  const id = await employ(owner, 'Imran', '2026-01-01', { base_salary_minor: '100000' });
+  const path = `/employees/${id}/compensation`;
+  const month = (days: string) => ({
+    period_start: `${days}-01`,
+    period_end: `${days}-28`,
+    payment_date: `${days}-28`,
+  });
+  const wages = async () => {
+    const gross = [];
+    for (const days of ['2026-01', '2026-02', '2026-03']) gross.push((await calculate(owner, month(days))).gross_minor);
+    return gross.join(' ');
+  };
+  const bonus = { effective_from: '2026-02-01', effective_to: '2026-02-28', base_salary_minor: '150000' };
+  const { revision: expected_revision } = await owner.post(path, bonus);
+  expect(await wages()).toBe('100000 150000 100000');
+  const longer = { ...bonus, effective_to: '2026-03-31', expected_revision };
+  const tooMuch = owner.post(path, { ...longer, deduction_defaults: { total_minor: '150001' } });
+  await expect(tooMuch).rejects.toMatchObject({ code: 'DEDUCTIONS_ABOVE_PAY' });
+  const { id: saved } = await owner.post(path, longer);
+  expect(await wages()).toBe('100000 150000 150000');
+
+  const { changes } = await owner.get('/sync/pull?since=0&limit=500');
+  expect(changes.findLast(({ entity_id }: Answer) => entity_id === id).payload.compensation).toMatchObject([
+    { effective_from: '2026-01-01', effective_to: null, base_salary_minor: '100000' },
+    { effective_from: '2026-02-01', effective_to: '2026-03-31', base_salary_minor: '150000' },
+  ]);
+  await owner.delete(`${path}/${saved}`);
+  expect(await wages(), 'the shorter one is back').toBe('100000 150000 100000');
 });
 
 test('wages of a month that is locked for good stand in the next one, and are corrected there', async ({ server }) => {
@@ -522,19 +555,24 @@ test('nobody is paid after they left, and a leave over a weekend holds up no wag
   const daud = await employ(owner, 'Daud', '2025-01-01', { base_salary_minor: '150000', pay_basis: 'daily' });
   await expect(calculate(owner)).rejects.toMatchObject({ code: 'NOTHING_EARNED' });
 
-  // A raise was planned for April, but she leaves in March.
+  // A raise was planned for April, but she leaves in March. Gul had left before the office heard of it.
   const raise = { ...byDays, effective_from: '2026-04-01', base_salary_minor: '4000000' };
-  const path = `/employees/${await employ(owner, 'Hina', '2025-01-01', byDays, raise)}/compensation`;
-  const [, { revision }] = await owner.get(path);
-  const last = { ...byDays, effective_from: '2025-01-01', effective_to: '2026-03-10', expected_revision: revision };
-  for (const _ of ['first', 'its answer got lost']) await owner.post(path, last);
-  expect(await owner.get(path)).toMatchObject([{ effective_to: '2026-03-10' }]);
-  // The office heard of it only after the raise had begun.
-  const begun = { ...raise, effective_from: '2026-03-05' };
-  const gone = `/employees/${await employ(owner, 'Gul', '2025-01-01', byDays, begun)}/compensation`;
-  const [, { revision: seen }] = await owner.get(gone);
-  await owner.post(gone, { ...last, effective_to: '2026-02-27', expected_revision: seen });
-  expect(await owner.get(gone)).toMatchObject([{ effective_to: '2026-02-27' }]);
+  const leave = async (name: string, termination_date: string) => {
+    const id = await employ(owner, name, '2025-01-01', byDays, raise);
+    const { employee_no } = (await owner.get('/employees')).find((one: Answer) => one.id === id);
+    const terms = { employee_no, name, job_title: '', hire_date: '2025-01-01' };
+    const early = owner.put(`/employees/${id}`, { ...terms, termination_date: '2024-12-31' });
+    await expect(early).rejects.toMatchObject({ code: 'LAST_DAY' });
+    await owner.put(`/employees/${id}`, { ...terms, termination_date });
+    return id;
+  };
+  await leave('Hina', '2026-03-10');
+  const gul = await leave('Gul', '2026-02-27');
+  const staff = async () => (await owner.get('/employees')).map(({ name, status }: Answer) => `${name} ${status}`);
+  expect((await staff()).sort()).toEqual(['Daud active', 'Gul left', 'Hina active']);
+  const lent = { amount_minor: '100', installment_minor: '100', from_account: 'cash' };
+  const advance = owner.post('/payroll/advances', { id: randomUUID(), employee_id: gul, ...lent });
+  await expect(advance).rejects.toMatchObject({ code: 'EMPLOYEE_INACTIVE' });
 
   // Friday and Monday off, unpaid: two of four days.
   const unpaid = { code: 'UL', name: 'Unpaid leave', annual_days: '10', paid: false };

@@ -16,6 +16,7 @@ import {
   payDeductions,
   paySettings,
   payTotals,
+  staffOn,
 } from '../../services/reports/registers.ts';
 import { REPORT_CARDS, type ReportKey } from '../../services/reports/report-cards.ts';
 import { makeReport } from '../../services/reports/report-makers.ts';
@@ -106,14 +107,17 @@ export function installPublishedServices(shell: Shell) {
           accMinor: written,
         })),
       payroll: (employees: readonly Employee[], { currency }: RegisterGround, isDeductionsOnly = false) =>
-        (isDeductionsOnly ? payDeductions : paySettings)(employees, currency),
-      payrollGross: (employees: readonly Employee[], { currency }: RegisterGround) => grossPay(employees, currency),
+        (isDeductionsOnly ? payDeductions : paySettings)(staffOn(employees, shell.isoToday()), currency),
+      payrollGross: (employees: readonly Employee[], { currency }: RegisterGround) =>
+        grossPay(staffOn(employees, shell.isoToday()), currency),
       payrollTotals: (employees: readonly Employee[], ground: RegisterGround) =>
-        payTotals(employees, ground.currency).map(({ currency, basic, allowances, deductions }) => ({
-          currency,
-          gross: basic + allowances,
-          deductions,
-        })),
+        payTotals(staffOn(employees, shell.isoToday()), ground.currency).map(
+          ({ currency, basic, allowances, deductions }) => ({
+            currency,
+            gross: basic + allowances,
+            deductions,
+          }),
+        ),
     },
     DodevaVhellBriefing: {
       body(_: unknown, answer: unknown) {

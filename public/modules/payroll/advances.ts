@@ -5,7 +5,7 @@ import { openRegister, type Register, unavailable } from '../../components/regis
 import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import { checked } from '../../core/wrong-field.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { asSent, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
@@ -51,6 +51,7 @@ export function openAdvances(page: Page, host: HTMLElement): Register {
     empty: () => ({ icon: 'wallet', title: 'No advances.' }),
     failure: unavailable('wallet', LACKING),
     actions: {
+      repay: (advance) => repay(page, advance, advances.reload),
       'write-off': (advance) => writeOff(page, advance, advances.reload),
       reverse: ({ id, advance_no, currency }) =>
         reviewAdvanceReversal(
@@ -74,6 +75,7 @@ const TABLE = recordTable<Advance>('Outstanding advances', [
     cell({ status, outstanding_minor }) {
       if (status !== 'open' || minor(outstanding_minor) === 0n) return '';
       return rowActions(
+        rowAction('repay', 'Paid back', { posts: '/payroll/advances/:id/repay' }),
         rowAction('write-off', 'Write off', { posts: '/payroll/advances/:id/write-off' }),
         rowAction('reverse', 'Reverse', { posts: '/payroll/advances/:id/reverse' }),
       );
@@ -151,6 +153,41 @@ export async function disburse(
     }),
     accepts: (answer, { body }) => fieldsOf(answer).advance_no === body.id,
     saved: () => ({ notice: 'Employee advance recorded', after: changed }),
+  });
+}
+
+/** An employee brings money back, all of it or a part. */
+function repay(page: Page, advance: Advance, changed: () => unknown): void {
+  const dialog = page.dialog();
+  const currency = summaryCurrency() ?? '';
+  const terms = { name: advance.employee_name, amount: money(advance.outstanding_minor) };
+  openHeldForm(dialog, heldRecord(`payroll-repay-${advance.id}`), {
+    title: 'Paid back',
+    terms: html`<p>${inMarkup(['{name} · Outstanding {amount}', terms])}</p>
+      <p class="muted">${inMarkup('The next wages keep back only what is left.')}</p>`,
+    fields: html`<div class="grid2">${amountField('amount', 'Amount', majorText(advance.outstanding_minor))}
+      ${dayField('date', 'Date', fiscalToday(), true)}${choiceField('source', 'Received into', SOURCES)}</div>`,
+    texts: {
+      send: 'Record payment',
+      retry: 'Retry same request',
+      unconfirmed: 'Advance was not confirmed',
+      offline: OFFLINE,
+    },
+    ready: (form) => void offerFurther(dialog, part<HTMLSelectElement>(form, '[name="source"]')),
+    request(typed) {
+      const [date, source] = [String(typed.get('date')), paidFrom(typed.get('source'))];
+      const amount = checked('amount', () => amountMinor(String(typed.get('amount')).trim(), currency, date));
+      if (amount <= 0n) throw new WrongField('amount', 'Enter an amount above zero.');
+      const id = newRequestId();
+      const { from_account: to_account, ...account } = source;
+      return {
+        path: `/payroll/advances/${encodeURIComponent(advance.id)}/repay`,
+        key: id,
+        body: { id, amount_minor: String(amount), payment_date: date, to_account, ...account },
+      };
+    },
+    accepts: (answer, { body }) => fieldsOf(answer).journal_entry_id === body.id,
+    saved: () => ({ notice: 'Saved', after: changed }),
   });
 }
 

@@ -1,3 +1,4 @@
+import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
@@ -8,7 +9,7 @@ import { withdraw } from '../../components/withdraw.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import {
@@ -24,6 +25,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
+import { heldOn, lastDayOf } from '../../shared/held-terms.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { BASES } from './payslips.ts';
 import { majorText, money } from './run-rows.ts';
@@ -37,7 +39,7 @@ const readEmployee = recordOf(
     id: filled,
     employee_no: filled,
     name: filled,
-    ...asSent('job_title', 'status', 'payment_method', 'hire_date'),
+    ...asSent('job_title', 'status', 'payment_method', 'hire_date', 'termination_date'),
   },
   LACKING,
 );
@@ -66,7 +68,13 @@ const EMPLOYEES = recordTable<Employee>('Employees', [
   { title: 'Name', cell: ({ name }) => name },
   { title: 'No.', cell: ({ employee_no }) => employee_no, isCode: true },
   { title: 'Job', cell: ({ job_title }) => String(job_title ?? '—') },
-  { title: 'Status', cell: ({ status }) => badge(String(status)) },
+  {
+    title: 'Status',
+    cell: ({ status, termination_date: last }) =>
+      last
+        ? inMarkup([status === 'active' ? 'Leaves on {date}' : 'Left on {date}', { date: fmt.date(last) }])
+        : badge(String(status)),
+  },
   { title: 'Payment', cell: ({ payment_method }) => inMarkup(String(payment_method ?? '—')) },
   {
     title: 'Compensation',
@@ -110,15 +118,16 @@ export function addEmployee(page: Page, changed: () => unknown): void {
   });
 }
 
-/** Wages of months before the first day leave a person out, so a day that was typed wrongly is put right here. */
-function editEmployee(page: Page, { id, employee_no, name, job_title, hire_date }: Employee): void {
+/** Wages of days before the first day and after the last one leave a person out. */
+function editEmployee(page: Page, employee: Employee): void {
+  const { id, employee_no, name, job_title, hire_date, termination_date } = employee;
   const dialog = page.dialog();
   openRecordDialog(dialog, {
     isNew: false,
     title: 'Edit employee',
     fields: html`<div class="grid2">${textField('employee_no', 'Employee no.', { required: true, value: employee_no })}
       ${textField('name', 'Name', { required: true, value: name })}${textField('job_title', 'Job', { value: job_title })}
-      ${dayField('hire_date', 'Hire date', hire_date, true)}</div>`,
+      ${dayField('hire_date', 'Hire date', hire_date, true)}${dayField('termination_date', 'Last day at work (if they leave)', termination_date)}</div>`,
     submit: 'Save',
     bodyOf: (typed) => Object.fromEntries([...typed].map(([field, value]) => [field, String(value).trim()])),
     save: (body) => dialog.put(`/employees/${encodeURIComponent(id)}`, body),
@@ -147,8 +156,8 @@ export async function openCompensation(page: Page, employee: Employee, instructe
     draw(body) {
       const records = history.map(
         (record) => html`<div data-record="${record.id}"><p><b>${dateMarkup(record.effective_from)}</b> ${
-          record.effective_to
-            ? inMarkup(['through {date}', { date: fmt.date(record.effective_to) }])
+          lastDay(record, history)
+            ? inMarkup(['through {date}', { date: fmt.date(lastDay(record, history)) }])
             : inMarkup('onwards')
         } · ${ownText(amountOf(record, 'base_salary_minor') || money('0'))} · ${inMarkup(BASES[String(record.pay_basis ?? 'period')] ?? 'Basis unavailable')}
           ${safeHtml(partsOf(record))}</p>
@@ -171,6 +180,14 @@ export async function openCompensation(page: Page, employee: Employee, instructe
     },
   });
 }
+
+const termsOf = (record: Fields) => ({
+  from: String(record.effective_from),
+  to: record.effective_to ? String(record.effective_to) : null,
+  record,
+});
+
+const lastDay = (record: Fields, history: readonly Fields[]) => lastDayOf(termsOf(record), history.map(termsOf));
 
 /** What is agreed besides the base pay, a line each. */
 function partsOf(record: Fields): string {
@@ -206,12 +223,7 @@ function setCompensation(
   { date, amount, deducted, dialog = page.dialog() }: Instructed,
 ): void {
   const today = isFilledText(date) ? date : fiscalToday();
-  const now =
-    history.find(
-      ({ effective_from: from, effective_to: to }) => String(from) <= today && (!to || String(to) >= today),
-    ) ??
-    history[0] ??
-    {};
+  const now = heldOn(history.map(termsOf), today)?.record ?? history[0] ?? {};
   // Whoever came with a file has no pay yet, and is paid from the first day.
   const first = isFilledText(employee.hire_date) ? employee.hire_date : today;
   const total = (field: string) => majorText(String(fieldsOf(now[field]).total_minor ?? 0));
@@ -233,11 +245,12 @@ function setCompensation(
       ${amountField('employer_rate', 'Employer contribution (% of gross)', (rate / 100).toFixed(2))}</div>
       ${safeHtml(deducted && !isFirstDeduction ? html`<p class="note">${inMarkup([ALSO_DEDUCTED, { amount: fmt.money(String(deducted), summaryCurrency()) }])}</p>` : '')}
       <p class="muted">${inMarkup('Calendar proration uses this payroll period’s days. Missing attendance does not count as absence. Partial multi-day leave needs individual dated records.')}
+      ${inMarkup('Allowances, deductions and employer contributions are for the whole period, also when somebody joins, leaves or takes unpaid leave in it.')}
       ${inMarkup('Employer contributions add to employer cost; they do not reduce employee take-home pay. Tax rates are configured separately.')}</p>`,
     submit: 'Save compensation',
     bodyOf(typed) {
       const [from, to] = [String(typed.get('effective_from')), String(typed.get('effective_to'))];
-      if (to && to < from) return endedBefore(history, to);
+      if (to && to < from) throw new WrongField('effective_to', 'End date must follow the effective date');
       const rate_bps = percentToBps(typed.get('employer_rate'));
       if (rate_bps === undefined) {
         throw new WrongField(
@@ -269,16 +282,19 @@ function setCompensation(
       const isSure = await confirmReviewedAction(dialog.active, {
         title: 'Save compensation configuration?',
         message: [
-          body.effective_to
-            ? 'From {date} through {end} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.'
-            : 'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.',
-          {
-            end: fmt.date(body.effective_to),
-            date: fmt.date(body.effective_from),
-            base: money(body.base_salary_minor),
-            deductions: money(String(body.deduction_defaults.total_minor ?? 0)),
-          },
-        ],
+          say([
+            body.effective_to
+              ? 'From {date} through {end} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.'
+              : 'From {date} · Base {base} · Deductions {deductions}. Review all components. This changes future calculations, not existing posted wages or cash.',
+            {
+              end: fmt.date(body.effective_to),
+              date: fmt.date(body.effective_from),
+              base: money(body.base_salary_minor),
+              deductions: money(String(body.deduction_defaults.total_minor ?? 0)),
+            },
+          ]),
+          ...(body.effective_to ? [say(afterwards(history, body.effective_from, body.effective_to))] : []),
+        ].join(' '),
         confirmText: 'Save compensation',
       });
       if (!isSure) throw new Error('Compensation was not saved');
@@ -292,23 +308,16 @@ function setCompensation(
 const ALSO_DEDUCTED =
   'You asked to deduct {amount}. Some is deducted already: enter both together, or the new amount alone.';
 
-/** The pay of somebody who had left when this one began: the one before it, until that day. */
-function endedBefore(history: readonly Fields[], lastDay: string) {
-  const last = history.find(({ effective_from }) => String(effective_from) <= lastDay);
-  if (!last) throw new WrongField('effective_to', 'End date must follow the effective date');
-  const amount = (field: string) => String(last[field] ?? 0);
-  return {
-    effective_from: String(last.effective_from),
-    effective_to: lastDay,
-    expected_revision: last.revision,
-    currency: summaryCurrency(),
-    pay_basis: String(last.pay_basis),
-    base_salary_minor: amount('base_salary_minor'),
-    overtime_rate_minor: amount('overtime_rate_minor'),
-    allowance_defaults: fieldsOf(last.allowance_defaults),
-    deduction_defaults: fieldsOf(last.deduction_defaults),
-    employer_contribution_defaults: fieldsOf(last.employer_contribution_defaults),
-  };
+/** What holds once an agreement with a last day is over. Who leaves has to be entered as such. */
+function afterwards(history: readonly Fields[], from: string, to: string): Phrase {
+  const others = history.filter(({ effective_from }) => effective_from !== from).map(termsOf);
+  const next = heldOn(others, calendarShift(to, 1))?.record;
+  return next
+    ? [
+        'After that, base {base} holds. For somebody who leaves, enter their last day at work under "Edit".',
+        { base: money(next.base_salary_minor) },
+      ]
+    : 'After that, no pay is agreed.';
 }
 
 /** Who worked when. */
@@ -589,8 +598,10 @@ export const choiceField = (
   );
 };
 
+/** Who has left comes last: their last days may still have to be recorded. */
 export const employeeField = (employees: readonly Employee[], chosen?: unknown) => {
-  const markup = employees.map(
+  const isHere = ({ status }: Employee) => status === 'active';
+  const markup = [...employees.filter(isHere), ...employees.filter((one) => !isHere(one))].map(
     ({ id, employee_no, name }) =>
       html`<option value="${id}" ${safeHtml(id === chosen ? 'selected' : '')}>${employee_no} · ${name}</option>`,
   );

@@ -8,7 +8,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { dayOr, fieldsOf, isFilledText, isList } from '../../services/answers/answer-reading.ts';
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
-import { WITHOUT_PAY, withoutPay } from '../../services/payroll/without-pay.ts';
+import { withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { openPayslips } from './payslips.ts';
 import { money, OFFLINE, periodText, type RunRow, readRuns, remaining, runPath, TONES } from './run-rows.ts';
@@ -138,7 +138,6 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   const run = fieldsOf(await dialog.get(runPath(id)));
   validatePayrollReview(run);
   const { title, send, meaning, notice, status } = STEPS[step];
-  const unpaid = withoutPay(run);
   const later = isList(run.hired_later) ? run.hired_later.join(', ') : '';
   const isLater = step === 'post' && run.posting_date !== run.period_end;
   const figures = {
@@ -154,7 +153,11 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
       <p>${inMarkup(meaning)}</p>
       ${safeHtml(isLater ? html`<p class="note">${inMarkup([POSTED_LATER, { date: fmt.date(run.posting_date) }])}</p>` : '')}
       ${safeHtml(later && html`<p class="note">${inMarkup([HIRED_LATER, { names: later }])}</p>`)}
-      ${safeHtml(unpaid.length > 0 ? html`<p class="note">${inMarkup([WITHOUT_PAY, { names: unpaid.join(', ') }])}</p>` : '')}`,
+      ${safeHtml(
+        withoutPay(run)
+          .map((note) => html`<p class="note">${inMarkup(note)}</p>`)
+          .join(''),
+      )}`,
     texts: { send, retry: 'Retry same request', unconfirmed: 'Payroll action was not confirmed', offline: OFFLINE },
     endsWithRefusal: true,
     request: () => ({ path: runPath(id, `/${step}`), body: {}, key: newRequestId() }),

@@ -1,5 +1,6 @@
 import { isCalendarDay, monthDays } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import type { Phrase } from '../../core/phrases.ts';
 import { isFilledText, isOneOf, refuse } from '../answers/answer-reading.ts';
 import { validatePayrollReview } from '../papers/payroll-run.ts';
 import { withoutPay } from './without-pay.ts';
@@ -22,8 +23,8 @@ export interface Wages {
   readonly employees: number;
   readonly gross: bigint;
   readonly net: bigint;
-  /** Their names. */
-  readonly unpaid: readonly string[];
+  /** Who gets nothing. */
+  readonly unpaid: readonly Phrase[];
 }
 
 export type SalaryRunOutcome = 'posted' | 'already posted' | 'no ledger accounts' | 'declined';

@@ -77,7 +77,7 @@ export const SUBMISSION_ROUTES = [
   ...rows(ONCE, '/payroll/runs/{id}/post', '/payroll/runs/{id}/reverse', '/payroll/settlements/{id}/reverse'),
   ...rows({ ...ONCE, outcome: ['payment_id'] }, '/payroll/runs/{id}/pay'),
   ...rows({ ...ONCE, outcome: ['advance_no'] }, '/payroll/advances'),
-  ...rows(ONCE, '/payroll/advances/{id}/write-off', '/payroll/advances/{id}/reverse'),
+  ...rows(ONCE, '/payroll/advances/{id}/write-off', '/payroll/advances/{id}/repay', '/payroll/advances/{id}/reverse'),
   ...rows(ONCE, '/payroll/payment-batches/{id}/pay', '/payroll/tax-remittances'),
 
   // Budgets

@@ -1,7 +1,15 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import { percentage } from '../ledger-summary-contract.ts';
-import { assetClasses, assetSchedule, grossPay, ownedAssets, payDeductions, paySettings } from './registers.ts';
+import {
+  assetClasses,
+  assetSchedule,
+  grossPay,
+  ownedAssets,
+  payDeductions,
+  paySettings,
+  staffOn,
+} from './registers.ts';
 import { amountsIn, columns, NONE, type ReportMaker, row } from './report.ts';
 import { salesApart, salesDays } from './sales-days.ts';
 
@@ -26,21 +34,24 @@ export const depreciationByClass: ReportMaker = ({ D, currency }) => ({
   rows: assetClasses(ownedAssets(D.assets), currency),
 });
 
-export const payrollSummary: ReportMaker = ({ D, currency }) => ({
-  sub: say([
-    D.employees.length === 1
-      ? 'What {count} employee earns now · not what was paid'
-      : 'What {count} employees earn now · not what was paid',
-    { count: D.employees.length },
-  ]),
-  cols: columns('Code', 'Employee', 'Designation', 'Basic*', 'Allowances*', 'Deductions*', 'Net*'),
-  rows: paySettings(D.employees, currency),
-});
+export const payrollSummary: ReportMaker = ({ D, currency, day }) => {
+  const staff = staffOn(D.employees, day);
+  return {
+    sub: say([
+      staff.length === 1
+        ? 'What is agreed with {count} employee now · before tax and advances'
+        : 'What is agreed with {count} employees now · before tax and advances',
+      { count: staff.length },
+    ]),
+    cols: columns('Code', 'Employee', 'Designation', 'Basic*', 'Allowances*', 'Deductions*', 'Net*'),
+    rows: paySettings(staff, currency),
+  };
+};
 
-export const payrollDeductions: ReportMaker = ({ D, currency }) => ({
-  sub: say('What is kept back now · not what was passed on'),
+export const payrollDeductions: ReportMaker = ({ D, currency, day }) => ({
+  sub: say('What is agreed to be kept back now · without tax and advances'),
   cols: columns('Code', 'Employee', 'Deductions*'),
-  rows: payDeductions(D.employees, currency),
+  rows: payDeductions(staffOn(D.employees, day), currency),
 });
 
 /** What the employees cost in a month, and what it has brought so far. */
@@ -51,7 +62,7 @@ export const payrollAndRevenue: ReportMaker = (needs) => {
   if (days.some((one) => one.day === NONE)) throw new Error('Document date is unavailable');
   const ofMonth = days.filter((one) => one.day.slice(0, 7) === day.slice(0, 7));
   const revenue = sum(ofMonth.map(({ gross, tax }) => gross - tax));
-  const payroll = grossPay(D.employees, currency);
+  const payroll = grossPay(staffOn(D.employees, day), currency);
   return {
     sub: say('What employees earn, beside what was sold this month'),
     cols: columns('Month', 'Revenue*', 'Payroll*', 'Ratio*'),

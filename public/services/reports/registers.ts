@@ -1,5 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
+import { heldOn } from '../../shared/held-terms.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { Employee, FixedAsset } from '../../shared/shell-records.ts';
 import { percentage } from '../ledger-summary-contract.ts';
@@ -65,6 +66,18 @@ const RATES: Readonly<Record<string, readonly [rate: string, net: string]>> = {
   hourly: ['{amount} an hour', 'By hours worked'],
 };
 export const isPaidMonthly = ({ pb = '' }: Employee): boolean => !(pb in RATES);
+
+/** Who works here on a day, or will soon. */
+export const worksOn =
+  (day: string) =>
+  ({ end }: Employee): boolean =>
+    !end || end >= day;
+
+/** Those who do, each with what they earn by the agreement of that day. */
+export const staffOn = (employees: readonly Employee[], day: string): Employee[] =>
+  employees.filter(worksOn(day)).map((one) => (one.ag ? { ...one, ...NO_PAY, ...heldOn(one.ag, day) } : one));
+
+const NO_PAY = { pb: undefined, b: 0, bm: '0', al: 0, alm: '0', de: 0, dem: '0' };
 
 export function paySettings(employees: readonly Employee[], home: string): ReportRow[] {
   const write = writer(employees, home);

@@ -127,7 +127,7 @@ export const registers = () =>
         ['Employees', 'prCount', 'active'],
         ['Gross Payroll', 'prGross', 'this month'],
         ['Deductions', 'prDed', 'tax + EOBI'],
-        ['Net Payable', 'prNet', ''],
+        ['Net Payable', 'prNet', 'before withheld tax and advances'],
       ]),
       '<p class="muted hide" id="prRates"></p>',
       section('Salary Register', link('Payroll report', 'data-rep="pr-sum"')),

@@ -82,24 +82,21 @@ export const MASTER_DATA = {
     remove: removeFrom('customers', 'suppliers'),
   },
 
-  employee: recordsIn('employees', 'c', (employee) => {
-    const { base_salary_minor: salary, allowance_defaults, deduction_defaults } = employee;
-    const [allowance, deduction] = [totalOf(allowance_defaults), totalOf(deduction_defaults)];
-    return {
-      c: text(employee, 'employee_no'),
-      n: text(employee, 'name'),
-      d: text(employee, 'job_title') ?? 'Staff',
-      dt: text(employee, 'hire_date'),
-      cur: currencyOf(employee),
-      pb: text(employee, 'pay_basis'),
-      b: money(employee, salary, true),
-      bm: minorIfExact(salary, true),
-      al: money(employee, allowance, true),
-      alm: minorIfExact(allowance, true),
-      de: money(employee, deduction, true),
-      dem: minorIfExact(deduction, true),
-    };
-  }),
+  employee: recordsIn('employees', 'c', (employee) => ({
+    c: text(employee, 'employee_no'),
+    n: text(employee, 'name'),
+    d: text(employee, 'job_title') ?? 'Staff',
+    dt: text(employee, 'hire_date'),
+    end: text(employee, 'termination_date') ?? '',
+    ...payOf(employee),
+    ag: Array.isArray(employee.compensation)
+      ? employee.compensation.filter(isRecord).map((agreed) => ({
+          from: text(agreed, 'effective_from') ?? '',
+          to: text(agreed, 'effective_to') ?? null,
+          ...payOf(agreed),
+        }))
+      : undefined,
+  })),
 
   // A day that is marked again replaces what was marked before.
   attendance: recordsIn(
@@ -133,6 +130,22 @@ export const MASTER_DATA = {
     arch: mark(asset.status === 'disposed'),
   })),
 } satisfies Record<string, PulledKind>;
+
+/** What somebody earns, by an agreement. */
+function payOf(agreed: Payload) {
+  const { base_salary_minor: salary, allowance_defaults, deduction_defaults } = agreed;
+  const [allowance, deduction] = [totalOf(allowance_defaults), totalOf(deduction_defaults)];
+  return {
+    cur: currencyOf(agreed),
+    pb: text(agreed, 'pay_basis'),
+    b: money(agreed, salary, true),
+    bm: minorIfExact(salary, true),
+    al: money(agreed, allowance, true),
+    alm: minorIfExact(allowance, true),
+    de: money(agreed, deduction, true),
+    dem: minorIfExact(deduction, true),
+  };
+}
 
 /** A customer or supplier, as the server or the device book tells them, in the words of the lists. */
 export const partyRow = (party: Payload, at: string): Incoming<Party> & Whole<SharedParty> => ({

@@ -7,6 +7,7 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, reversalOf, reverseJournalEntry } from '../accounts/journal.ts';
 import { entriesOf } from '../documents.ts';
+import { worksOn } from '../employees.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { nextNumber } from '../posting.ts';
@@ -31,7 +32,7 @@ const BAD_DEBTS = '6500';
 export function postAdvance(call: LedgerCall, advance: NewAdvance): void {
   const { advanceNo, employeeId, date, amountMinor, installmentMinor, cashAccountId } = advance;
   const employee = findMaster(call, 'employee', employeeId);
-  if (employee?.status !== 'active') refuse(422, 'EMPLOYEE_INACTIVE', 'Choose an employee who works here now.');
+  if (!employee || !worksOn(employee, date)) refuse(422, 'EMPLOYEE_INACTIVE', 'Choose an employee who works here now.');
   if (installmentMinor > amountMinor) {
     refuse(422, 'INSTALLMENT_TOO_LARGE', 'No payroll run can keep back more than was advanced.');
   }
@@ -75,7 +76,7 @@ export function reverseAdvance(call: LedgerCall, id: string, { reversalId, memo 
       'ADVANCE_RECOVERED',
       wages
         ? ['Part of this advance was taken off the wages {run}. Take those back first.', { run: String(wages.run_no) }]
-        : 'This advance was written off. Take that back in the journal first.',
+        : 'Part of this advance was paid back or written off. Take that back in the journal first.',
     );
   }
   const reversal = reverseJournalEntry(call, entry, { id: reversalId, memo });
@@ -83,43 +84,88 @@ export function reverseAdvance(call: LedgerCall, id: string, { reversalId, memo 
   return { id, reversal_entry_id: reversal.id, replayed: reversal.replayed, employee_name: String(employee_name) };
 }
 
-/** Gives up what an employee still owes. The entry has the id that the screen gave the request. */
-export function writeOffAdvance(
+/** How an advance is settled without wages. */
+interface Settlement {
+  /** The id that the screen gave the request; the entry has it, too. */
+  readonly id: string;
+  readonly date: string;
+  readonly memo: string;
+}
+
+/** Gives up what an employee still owes. */
+export function writeOffAdvance(call: LedgerCall, advanceId: string, terms: Settlement): void {
+  const amount = Number(openAdvance(call, advanceId, terms.date).outstanding_minor);
+  settle(call, advanceId, { ...terms, amount, account: BAD_DEBTS, type: 'employee_advance_write_off' });
+  call.book.run("UPDATE server_employee_advances SET status = 'written_off' WHERE id = ?", [advanceId]);
+}
+
+/** Takes in money that an employee brings back, all of it or a part. Wages keep back only the rest. */
+export function repayAdvance(
   call: LedgerCall,
   advanceId: string,
-  { id, date, reason }: { id: string; date: string; reason: string },
-) {
-  const advance = findAdvance(call, 'id', advanceId);
-  const amount = Number(advance.outstanding_minor);
-  if (advance.status !== 'open' || amount === 0) {
+  { id, date, amount, account }: Omit<Settlement, 'memo'> & { readonly amount: number; readonly account: string },
+): string {
+  const { outstanding_minor, employee_name } = openAdvance(call, advanceId, date);
+  if (amount > Number(outstanding_minor)) {
+    refuse(422, 'ADVANCE_OVERPAID', 'This is more than is outstanding of this advance.');
+  }
+  const name = String(employee_name);
+  const memo = entryNote('Advance paid back by {name}', { name });
+  settle(call, advanceId, { id, date, memo, amount, account, type: 'employee_advance_repayment' });
+  return name;
+}
+
+function openAdvance(call: LedgerCall, id: string, date: string): SqlRow {
+  const advance = findAdvance(call, 'id', id);
+  if (advance.status !== 'open' || Number(advance.outstanding_minor) === 0) {
     refuse(409, 'ADVANCE_SETTLED', 'Nothing of this advance is outstanding any more.');
   }
   if (date < String(advance.advance_date)) {
-    refuse(422, 'WRITE_OFF_DATE', 'An advance cannot be written off before it was paid.');
+    refuse(422, 'ADVANCE_DATE', 'An advance cannot be settled before it was paid.');
   }
+  return advance;
+}
+
+function settle(
+  call: LedgerCall,
+  advanceId: string,
+  { type, amount, account, ...entry }: Settlement & { type: string; amount: number; account: string },
+): void {
   postJournalEntry(call, {
-    id,
-    date,
+    ...entry,
     reference: nextNumber(call, 'ADV'),
-    memo: reason,
-    source: { type: 'employee_advance_write_off', id: advanceId },
+    source: { type, id: advanceId },
     lines: [
-      { account: BAD_DEBTS, debit: amount },
+      { account, debit: amount },
       { account: RECEIVABLE, credit: amount },
     ],
   });
-  call.book.run("UPDATE server_employee_advances SET status = 'written_off', outstanding_minor = 0 WHERE id = ?", [
-    advanceId,
-  ]);
-  return amount;
+  recover(call, advanceId, amount);
 }
 
-/** The employee owes again what an entry had given up. */
-export function undoWriteOff({ book }: LedgerCall, advanceId: string, entryId: string): void {
+/** An employee owes so much less of an advance, or more where it is taken back. */
+export const recover = ({ book }: LedgerCall, advanceId: string, amount: number) =>
   book.run(
-    `UPDATE server_employee_advances SET status = 'open', outstanding_minor = outstanding_minor +
-       (SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_id = ?) WHERE id = ?`,
-    [entryId, advanceId],
+    `UPDATE server_employee_advances SET outstanding_minor = outstanding_minor - ?1,
+     status = CASE WHEN outstanding_minor = ?1 THEN 'recovered' ELSE 'open' END WHERE id = ?2`,
+    [amount, advanceId],
+  );
+
+/** The employee owes again what an entry had settled. */
+export function undoSettlement(call: LedgerCall, advanceId: string, entryId: string): void {
+  const settled = call.book.get('SELECT SUM(debit_minor) AS total FROM journal_lines WHERE journal_entry_id = ?', [
+    entryId,
+  ]);
+  recover(call, advanceId, -Number(settled?.total));
+}
+
+/** Refuses an entry by hand that would settle an advance without saying whose: the next wages would keep it back all the same. */
+export function needNoAdvance({ book }: LedgerCall): void {
+  if (!book.get("SELECT 1 FROM server_employee_advances WHERE status = 'open' LIMIT 1")) return;
+  refuse(
+    422,
+    'ADVANCE_OPEN',
+    'Employees owe advances. Enter what one of them pays back in Payroll operations, under Advances: wages then keep back only the rest.',
   );
 }
 

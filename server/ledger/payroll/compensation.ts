@@ -4,6 +4,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { lastDayOf } from '../../../public/shared/held-terms.ts';
 import { HIDDEN, recordChange } from '../../business/audit.ts';
 import { day, digits, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -15,7 +16,7 @@ import { needCurrency } from '../money/money-source.ts';
 import { partId } from '../money/split-payments.ts';
 import { tell } from '../record.ts';
 import { withRevision } from '../versions.ts';
-import { heldAgain, nameEnd } from '../withdrawn-terms.ts';
+import { nameEnd } from '../withdrawn-terms.ts';
 import { PAY_BASES, type PayBasis, type PayTerms } from './pay.ts';
 import { WAGES_POSTED } from './withholding.ts';
 
@@ -61,14 +62,15 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
     findMaster(call, 'employee', employeeId) ?? refuse(404, 'EMPLOYEE_NOT_FOUND', 'There is no such employee.');
   const { effective_from: from, effective_to: to = null } = terms;
   if (to !== null && to < from) refuse(422, 'COMPENSATION_DATES', 'End date must follow the effective date');
+  const pay = terms.base_salary_minor + Number(terms.allowance_defaults?.total_minor ?? 0);
+  const isPerPeriod = terms.pay_basis !== 'daily' && terms.pay_basis !== 'hourly';
+  if (isPerPeriod && Number(terms.deduction_defaults?.total_minor ?? 0) > pay) {
+    refuse(422, 'DEDUCTIONS_ABOVE_PAY', 'Deductions cannot exceed the pay');
+  }
   const history = listCompensation(call, employeeId);
   const same = history.find(({ effective_from }) => effective_from === from);
-  // What holds from a later day on stays; what held before ends where this begins.
-  const next = history.findLast(({ effective_from }) => String(effective_from) > from)?.effective_from;
-  const lastDay = next ? calendarShift(String(next), -1) : null;
-  const until = to !== null && (lastDay === null || to < lastDay) ? to : lastDay;
   const agreed = {
-    effective_to: until,
+    effective_to: to,
     base_salary_minor: String(terms.base_salary_minor),
     overtime_rate_minor: String(terms.overtime_rate_minor ?? 0),
     pay_basis: terms.pay_basis ?? 'period',
@@ -85,25 +87,16 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
     ]);
   }
 
-  // Who left before a raise doesn't get it: it goes with the agreement that it was to follow, unless wages went by it.
-  const current = history.find(({ effective_from }) => String(effective_from) <= from);
-  const isLeaving = next && current?.effective_to === lastDay && until !== lastDay && !hasWages(call, employeeId, next);
-  const planned = isLeaving ? history.filter(({ effective_from }) => String(effective_from) > from) : [];
   // An agreement from the same day is replaced, but kept here: if the day was a slip, it is back once the new one is withdrawn.
-  const replaced = same && JSON.stringify(recordsOf(call, String(same.id), same.effective_to === lastDay));
-  for (const { id } of same ? [same, ...planned] : planned) dropCompensation(call, String(id));
-  book.run(
-    `UPDATE employee_compensation SET effective_to = ?
-     WHERE employee_id = ? AND effective_from < ? AND (effective_to IS NULL OR effective_to >= ?)`,
-    [calendarShift(from, -1), employeeId, from, from],
-  );
+  const replaced = same && JSON.stringify(recordsOf(call, String(same.id)));
+  if (same) dropCompensation(call, String(same.id));
   const id = uuidv7();
   insert(book, 'employee_compensation', {
     id,
     tenant_id: tenant.id,
     employee_id: employeeId,
     effective_from: from,
-    effective_to: until,
+    effective_to: to,
     base_salary_minor: terms.base_salary_minor,
     overtime_rate_minor: terms.overtime_rate_minor ?? 0,
     currency: tenant.currency,
@@ -128,35 +121,36 @@ function tellChange(call: Call, employeeId: string): void {
 /** Takes back what was agreed from a wrong day, as long as no wages in the books went by it. What held before holds again. */
 export function withdrawCompensation(call: Call, employeeId: string, id: string): void {
   const { book } = call;
-  const daysOf = (row: SqlRow) => ({
-    id: String(row.id),
-    from: String(row.effective_from),
-    to: row.effective_to === null ? null : String(row.effective_to),
-  });
   const agreed = rowsOf(call, employeeId);
   const withdrawn = agreed.find((one) => one.id === id);
   // An earlier request has withdrawn it, and only the answer got lost.
   if (!withdrawn) return;
   const gone = daysOf(withdrawn);
-  const run = postedRun(call, employeeId, gone, id);
+  const run = postedRun(call, employeeId, { ...gone, to: lastDayOf(gone, agreed.map(daysOf)) }, id);
   if (run) refuse(409, 'WAGES_POSTED', [WAGES_POSTED, { run }]);
   dropCompensation(call, id);
   const [former, its]: readonly (SqlRow | undefined)[] = JSON.parse(String(withdrawn.replaced ?? '[]'));
-  const held = former ? [{ ...former, effective_from: gone.from }] : [];
-  for (const row of held) insert(book, 'employee_compensation', row);
+  if (former) insert(book, 'employee_compensation', { ...former, effective_from: gone.from });
   if (its) insert(book, 'server_compensation', its);
-  const again = heldAgain(call, [...agreed, ...held].map(daysOf), gone);
-  if (again) book.run('UPDATE employee_compensation SET effective_to = ? WHERE id = ?', [again.to, again.id]);
+  // Earlier releases ended an agreement where the next one began, and kept no other end of it.
+  book.run(
+    `UPDATE employee_compensation SET effective_to = NULL
+     WHERE employee_id = ? AND effective_to = ? AND id NOT IN (SELECT id FROM server_named_ends)`,
+    [employeeId, calendarShift(gone.from, -1)],
+  );
   tellChange(call, employeeId);
 }
 
-/** An agreement as it is stored, without an end that only the next one gave it. */
-function recordsOf({ book }: Call, id: string, isCut: boolean): readonly (SqlRow | null)[] {
-  const [agreed, its] = ['employee_compensation', 'server_compensation'].map((table) =>
-    book.get(`SELECT * FROM ${table} WHERE id = ?`, [id]),
+/** An agreement as it is stored. */
+const recordsOf = ({ book }: Call, id: string): readonly (SqlRow | null)[] =>
+  ['employee_compensation', 'server_compensation'].map(
+    (table) => book.get(`SELECT * FROM ${table} WHERE id = ?`, [id]) ?? null,
   );
-  return [{ ...agreed, ...(isCut && { effective_to: null }) }, its ?? null];
-}
+
+const daysOf = ({ effective_from, effective_to }: SqlRow) => ({
+  from: String(effective_from),
+  to: effective_to === null ? null : String(effective_to),
+});
 
 function dropCompensation({ book }: Call, id: string): void {
   book.run('DELETE FROM server_compensation WHERE id = ?', [id]);
@@ -182,21 +176,12 @@ export const postedRun = (
   return row && String(row.run_no);
 };
 
-/** Whether wages for this day or a later one are settled. */
-const hasWages = ({ book }: LedgerCall, employeeId: string, day: unknown): boolean =>
-  book.get(
-    `SELECT 1 FROM server_payslips s JOIN server_payroll_runs r ON r.id = s.run_id
-     WHERE s.employee_id = ? AND r.period_end >= ? AND r.status IN ('approved', 'posted', 'paid') LIMIT 1`,
-    [employeeId, String(day)],
-  ) !== undefined;
-
 export const termsOf = (call: LedgerCall, employeeId: string): PayTerms[] =>
   rowsOf(call, employeeId).map((row) => {
     const amount = (value: unknown) => BigInt(String(value ?? 0));
     const employer = read(row.employer_defaults);
     return {
-      from: String(row.effective_from),
-      to: row.effective_to === null ? null : String(row.effective_to),
+      ...daysOf(row),
       basis: (row.pay_basis ?? 'period') as PayBasis,
       base: amount(row.base_salary_minor),
       overtime: amount(row.overtime_rate_minor),
@@ -233,4 +218,22 @@ export const replacedCompensationMigration: Migration = {
   id: '2026-12-31 replaced compensation',
   // The agreement that stood there from the same day on, as JSON of its records: it holds again once this one is withdrawn.
   sql: 'ALTER TABLE server_compensation ADD COLUMN replaced TEXT',
+};
+
+const DAY_BEFORE_NEXT = `SELECT date(MIN(next.effective_from), '-1 day') FROM employee_compensation next
+  WHERE next.employee_id = one.employee_id AND next.effective_from > one.effective_from`;
+
+export const coveringCompensationMigration: Migration = {
+  id: '2027-01-01 covering compensation',
+  // What held before a raise for some months holds again after them, so nothing ends any more where the next agreement begins.
+  // Whose pay had a last day in earlier releases may have left then: they stay as they are.
+  sql: `
+    UPDATE employee_compensation AS one SET effective_to = (SELECT last_day FROM server_named_ends WHERE id = one.id)
+    WHERE effective_to = (${DAY_BEFORE_NEXT})
+      AND employee_id NOT IN (SELECT employee_id FROM employee_compensation AS one
+        WHERE effective_to IS NOT NULL AND effective_to IS NOT (${DAY_BEFORE_NEXT}));
+    -- Devices show what holds today, and for that get all that was agreed.
+    INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
+      SELECT 'employee', 'UPDATE', id, lower(hex(randomblob(6))), (SELECT hlc FROM server_feed ORDER BY seq DESC LIMIT 1),
+        '', strftime('%Y-%m-%dT%H:%M:%fZ') FROM employees WHERE EXISTS (SELECT 1 FROM server_feed)`,
 };

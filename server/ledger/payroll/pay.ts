@@ -1,5 +1,6 @@
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { type HeldTerms, heldOn } from '../../../public/shared/held-terms.ts';
 
 /** What one person earns in a period, worked out from what was agreed and what was recorded. Nothing here reads the book. */
 
@@ -11,10 +12,8 @@ export const PAY_BASES = ['period', 'calendar_period', 'daily', 'hourly'] as con
  */
 export type PayBasis = (typeof PAY_BASES)[number];
 
-/** What was agreed from a day on. No two agreements of a person hold on the same day. */
-export interface PayTerms {
-  readonly from: string;
-  readonly to: string | null;
+/** What was agreed from a day on. */
+export interface PayTerms extends HeldTerms {
   readonly basis: PayBasis;
   readonly base: bigint;
   /** For each hour of overtime. */
@@ -71,7 +70,7 @@ export function earn({ start, end, hired, left, terms, worked, unpaid }: Employm
   const days = daysOf(start, end);
   const employed = days.flatMap((day) => {
     if (day < hired || (left !== null && day > left)) return [];
-    const agreed = terms.find(({ from, to }) => from <= day && (to === null || day <= to));
+    const agreed = heldOn(terms, day);
     return agreed ? [{ day, agreed, record: worked.get(day) }] : [];
   });
   const latest = employed.at(-1)?.agreed;

@@ -13,6 +13,7 @@ import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { isClosed, isLocked, openDayFrom } from '../accounts/periods.ts';
 import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
+import { recover } from '../money/employee-advances.ts';
 import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
 import { unpaidDays, workedDays } from './attendance.ts';
@@ -54,6 +55,13 @@ export function readRun(call: LedgerCall, id: string) {
         call.tenant.id,
         String(run.period_end),
       ])
+      .map(({ name }) => String(name)),
+    not_agreed: book
+      .all(
+        `SELECT name FROM employees WHERE tenant_id = ? AND hire_date <= ? AND (termination_date IS NULL OR termination_date >= ?)
+           AND id NOT IN (SELECT employee_id FROM server_payslips WHERE run_id = ?) ORDER BY name`,
+        [call.tenant.id, String(run.period_end), String(run.period_start), id],
+      )
       .map(({ name }) => String(name)),
     payslips: book
       .all(
@@ -169,7 +177,7 @@ function paySlips(call: LedgerCall, period: Period) {
   const { basis, brackets } = scheduleOn(call, payday);
   const people = book.all(
     `SELECT * FROM employees WHERE tenant_id = ? AND hire_date <= ?
-     AND (status = 'active' OR termination_date >= ?) ORDER BY employee_no, id`,
+     AND (termination_date IS NULL OR termination_date >= ?) ORDER BY employee_no, id`,
     [tenant.id, end, start],
   );
   return people.flatMap((employee) => {
@@ -374,13 +382,6 @@ export function reverseRun(
 /** The day on which wages stand in the books, or belong to them. */
 const dayOf = ({ book }: LedgerCall, { journal_entry_id: entry, period_end }: SqlRow): string =>
   String((entry && book.get('SELECT entry_date FROM journal_entries WHERE id = ?', [entry])?.entry_date) ?? period_end);
-
-const recover = ({ book }: LedgerCall, advanceId: string, amount: number) =>
-  book.run(
-    `UPDATE server_employee_advances SET outstanding_minor = outstanding_minor - ?1,
-     status = CASE WHEN outstanding_minor = ?1 THEN 'recovered' ELSE 'open' END WHERE id = ?2`,
-    [amount, advanceId],
-  );
 
 export const findRun = ({ book }: LedgerCall, id: string): SqlRow =>
   book.get(`${SELECT} WHERE r.id = ?`, [id]) ??

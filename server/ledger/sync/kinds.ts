@@ -111,16 +111,18 @@ const KINDS = {
     ids: 'SELECT id FROM employees WHERE tenant_id = ? ORDER BY rowid',
     payload: ({ one, many }, id) => {
       const employee = one('employees', id);
-      const pay = many('employee_compensation', 'employee_id', id, 'effective_from').at(-1);
+      // Which of them holds depends on the day on which somebody looks. Pages of earlier releases show the last one.
+      const compensation = many('employee_compensation', 'employee_id', id, 'effective_from').map((pay) => ({
+        ...tell(pay, 'effective_from effective_to currency base_salary_minor'),
+        pay_basis: one('server_compensation', pay.id)?.pay_basis ?? 'period',
+        allowance_defaults: JSON.parse(String(pay.allowance_defaults)),
+        deduction_defaults: JSON.parse(String(pay.deduction_defaults)),
+      }));
       return (
         employee && {
-          ...tell(employee, 'id employee_no name job_title hire_date status'),
-          ...(pay && {
-            ...tell(pay, 'currency base_salary_minor'),
-            pay_basis: one('server_compensation', pay.id)?.pay_basis ?? 'period',
-            allowance_defaults: JSON.parse(String(pay.allowance_defaults)),
-            deduction_defaults: JSON.parse(String(pay.deduction_defaults)),
-          }),
+          ...compensation.at(-1),
+          ...tell(employee, 'id employee_no name job_title hire_date termination_date status'),
+          compensation,
         }
       );
     },

@@ -92,6 +92,7 @@ const NON_SUPPLIES: Readonly<Record<string, string>> = {
   payroll_tax: 'wages',
   employee_advance: 'wages',
   employee_advance_write_off: 'wages',
+  employee_advance_repayment: 'wages',
   stock_cost: 'movement_of_stock',
   stock_adjustment: 'movement_of_stock',
   delivery_challan: 'movement_of_stock',

@@ -85,6 +85,9 @@ export function installAssetForms(shell: Shell): object {
       deductions: moneyField('Deductions'),
     }),
     save({ name, role, basic, allowances, deductions }) {
+      if (deductions.minor > basic.minor + allowances.minor) {
+        return refuseField(shell, 'deductions', 'Deductions cannot exceed the pay');
+      }
       D.employees.push({
         c: shell.nextCode(D.employees, 'EMP-'),
         n: name,

@@ -5,8 +5,14 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases
 import { confirm } from '../../../core/questions.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { postSalaryRun, type SalaryRunOutcome, type Wages } from '../../../services/payroll/salary-run.ts';
-import { WITHOUT_PAY } from '../../../services/payroll/without-pay.ts';
-import { isPaidMonthly, type PayTotal, paySettings, payTotals } from '../../../services/reports/registers.ts';
+import {
+  isPaidMonthly,
+  type PayTotal,
+  paySettings,
+  payTotals,
+  staffOn,
+  worksOn,
+} from '../../../services/reports/registers.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
 import type { ReportRow } from '../../../shared/drawn-report.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -55,6 +61,8 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
     const uploader = globalThis.ZarlenUploader;
     return S.online && uploader?.isAuthenticated() ? uploader : undefined;
   };
+  /** Who works here today. */
+  const present = () => D.employees.filter(worksOn(shell.isoToday()));
   const isShown = () => shell.shownPage() === 'payroll';
 
   function markOf(record: Employee | AttendanceDay): string {
@@ -98,10 +106,9 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
       'Month {month}, employees: {count}, gross {currency} {gross}, net {net}. Wages are accrued; nobody is paid by this.',
       { month: named, count: employees, currency: S.cur, gross: plain(gross), net: plain(net) },
     ];
-    const lacking: Phrase = [WITHOUT_PAY, { names: unpaid.join(', ') }];
     return confirm({
       title: 'Post this salary run?',
-      message: unpaid.length > 0 ? `${say(sums)} ${say(lacking)}` : sums,
+      message: unpaid.length > 0 ? [sums, ...unpaid].map(say).join(' ') : sums,
       confirmText: 'Post salary run',
       danger: false,
     });
@@ -161,6 +168,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
 
   function drawRegister(): void {
     const body = $('#prTable tbody');
+    const records = present();
     const figures: Record<string, (pay: PayTotal) => bigint> = {
       prGross: ({ basic, allowances }) => basic + allowances,
       prDed: ({ deductions }) => deductions,
@@ -173,8 +181,9 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
       }
     };
     try {
-      const rows = paySettings(D.employees, S.cur);
-      const monthly = D.employees.filter(isPaidMonthly);
+      const staff = staffOn(D.employees, shell.isoToday());
+      const rows = paySettings(staff, S.cur);
+      const monthly = staff.filter(isPaidMonthly);
       const totals = payTotals(monthly, S.cur);
       const isHome = totals.every(({ currency }) => currency === S.cur);
       write((figure) =>
@@ -182,7 +191,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
           .map((pay) => `${isHome ? '' : `${pay.currency} `}${amountsIn(pay.currency).plain(figure(pay))}`)
           .join(' · '),
       );
-      const others = D.employees.length - monthly.length;
+      const others = staff.length - monthly.length;
       const note = $('#prRates');
       note?.classList.toggle('hide', others === 0);
       tell(note, [
@@ -191,13 +200,13 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
           : 'These are monthly salaries. {count} people are paid by the day or hour: Payroll operations says what they earned.',
         { count: others },
       ]);
-      if (D.employees.length === 0) {
+      if (staff.length === 0) {
         writeRows(body, [shell.noRows(COLUMNS, say('No employees.'))], String);
         return;
       }
       writeRows(
         body,
-        rows.map((row, at) => ({ row, employee: D.employees[at] })),
+        rows.map((row, at) => ({ row, employee: records[at] })),
         ({ row, employee }) => (employee ? employeeMarkup(row, employee) : totalMarkup(row)),
         { textOf: ({ row }) => row.c.join(' ') },
       );
@@ -233,7 +242,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
     renderPayroll() {
       drawRegister();
       const count = $('#prCount');
-      if (count) count.textContent = String(D.employees.length);
+      if (count) count.textContent = String(present().length);
       drawAttendance();
     },
     checkPayrollGate: () => void askForGate(),

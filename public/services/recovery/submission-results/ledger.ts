@@ -261,6 +261,7 @@ export const LEDGER_RESULTS = {
     journal_entry_id: sentId('id'),
     written_off_minor: digits,
   }),
+  '/payroll/advances/{id}/repay': shows({ id: pathId(), journal_entry_id: sentId('id'), paid_back_minor: digits }),
   '/payroll/tax-remittances': shows({
     journal_entry_id: sentId('id'),
     employee_tax_minor: digits,

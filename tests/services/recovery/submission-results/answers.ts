@@ -303,6 +303,12 @@ export const PROVEN_WRITES: ProvenWrite[] = [
     free: ['written_off_minor'],
   },
   {
+    path: `/payroll/advances/${P}/repay`,
+    body: { id: B },
+    answer: { id: P, journal_entry_id: B, paid_back_minor: '100' },
+    free: ['paid_back_minor'],
+  },
+  {
     path: '/payroll/tax-remittances',
     body: { id: B },
     answer: { journal_entry_id: B, employee_tax_minor: '100', employer_tax_minor: '0' },
