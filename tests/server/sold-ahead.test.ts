@@ -272,6 +272,9 @@ test('whoever counts for the first time what was sold before has earned nothing 
   const books = () => balances(owner, '1200', '5000', '3900', '5100');
   expect(await books()).toEqual(['300.00', '60.00', '-360.00', '0']);
   await count('11');
+  // Who miscounts counts again.
+  await count('0');
+  await count('11');
   expect(await books()).toEqual(['330.00', '60.00', '-360.00', '-30.00']);
   expect(first.items).toMatchObject([{ qty_delta: '12' }]);
   await sellLate(till, chai.id, { qty: '3', at: earlier });

@@ -11,6 +11,7 @@ import { moneyWriter } from '../amounts.ts';
 import { keepDetails } from '../document-details.ts';
 import { entriesOf, type Posted } from '../documents.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
+import { editMaster } from '../masters.ts';
 import {
   followersOf,
   keepDocument,
@@ -101,8 +102,10 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     }
     if (qty < 0n) return { ...line, ...take(shelf, -qty) };
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
-    // A typed cost counts only if the product has none yet.
-    const last = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
+    // A typed cost counts only if the product has none yet. Then it is its cost price, also for what was sold before.
+    const typed = goods.isCosted ? 0 : (item.unitCostMinor ?? 0);
+    if (typed > 0) editMaster(call, 'product', productId, { cost_price_minor: typed });
+    const last = typed || goods.unitCostMinor;
     const worth = worthOfFound(call, shelf, qty, countId) ?? BigInt(worthOf(last, qty));
     return { ...line, unitCostMinor: unitCostOf(worth, qty), valueMinor: exactToNumber(worth, 'A cost') };
   });
@@ -159,12 +162,14 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   return { id, replayed: false };
 }
 
-/** Whether a product was sold by its name alone, and none of it has come in yet. */
+/** Whether a product was sold by its name alone, and none of it has come in yet, but for what was taken back. */
 const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =>
   book.get(
-    `SELECT 1 FROM products p WHERE p.id = ?1 AND p.negative_stock = 'allow' AND COALESCE((
-       SELECT SUM(qty_delta_scaled) FROM stock_movements
-       WHERE tenant_id = ?2 AND product_id = ?1 AND source_type NOT IN ('sale', 'return')), 0) <= 0`,
+    `SELECT 1 FROM products p WHERE p.id = ?1 AND p.negative_stock = 'allow' AND NOT EXISTS (
+       SELECT 1 FROM stock_movements m WHERE m.tenant_id = ?2 AND m.product_id = ?1 AND m.qty_delta_scaled > 0
+         AND m.movement_type <> 'reversal' AND m.source_type NOT IN ('sale', 'return') AND NOT EXISTS (
+           SELECT 1 FROM stock_movements v WHERE v.tenant_id = m.tenant_id AND v.source_type = m.source_type
+             AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`,
     [productId, tenant.id],
   ) !== undefined;
 
