@@ -44,8 +44,14 @@ export interface ServiceRow {
   revenue_account_id?: string | null;
 }
 
+/**
+ * How goods are taxed, by the numbers that the shell's lists have for it. What has another rate than the usual one is sold with
+ * its VAT evidence: no till knows that rate.
+ */
+export const TAX_CLASSES = ['zero', 'standard', 'other'] as const;
+
 export interface ProductTaxClass {
-  tax_class: 'standard' | 'zero';
+  tax_class: (typeof TAX_CLASSES)[number];
   unit: string;
 }
 
@@ -112,7 +118,7 @@ export function isServiceRow(value: unknown): value is ServiceRow {
 }
 
 export function isProductTaxClass(value: unknown): value is ProductTaxClass {
-  return isRecord(value) && isOneOf(value.tax_class, 'standard', 'zero');
+  return isRecord(value) && isOneOf(value.tax_class, ...TAX_CLASSES);
 }
 
 /** True for an account's currency as the server gives it. */

@@ -104,8 +104,8 @@ export interface SharedItem {
   p?: StoredDecimal;
   /** Unit cost. */
   k?: StoredDecimal;
-  /** 0: zero-rated. */
-  t?: 0 | 1;
+  /** 0: zero-rated; 2: taxed at another rate than the usual one, which no till knows. */
+  t?: 0 | 1 | 2;
   /** The item was sold before anybody had entered any stock of it, and may be sold on so. */
   neg?: Mark;
 }

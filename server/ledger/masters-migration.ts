@@ -72,6 +72,16 @@ export const mastersMigration: Migration = {
     ALTER TABLE server_ledger ADD COLUMN costing_method TEXT NOT NULL DEFAULT 'FIFO';`,
 };
 
+/** Goods can have a tax rate of their own, which no till charges. */
+export const otherTaxRates: Migration = {
+  id: '2027-01-01 other tax rates',
+  sql: `
+    ALTER TABLE server_products ADD COLUMN taxed TEXT NOT NULL DEFAULT 'standard' CHECK (taxed IN ('standard', 'zero', 'other'));
+    UPDATE server_products SET taxed = tax_class WHERE tax_class <> 'standard';
+    ALTER TABLE server_products DROP COLUMN tax_class;
+    ALTER TABLE server_products RENAME COLUMN taxed TO tax_class;`,
+};
+
 /** The group under which reports list an account. */
 export const accountGroups: Migration = {
   id: '2026-12-27 account groups',

@@ -1,3 +1,4 @@
+import { TAX_CLASSES } from '../../packages/accounting-core/offline-sales-context.ts';
 import { qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { writeSellableItem } from '../../public/shared/stock-lines.ts';
@@ -68,7 +69,7 @@ const terms = {
   name: text(200, { min: 1 }),
   barcode: emptyOr(text(100)),
   category_id: emptyOr(id),
-  tax_class: optional(oneOf('standard', 'zero')),
+  tax_class: optional(oneOf(...TAX_CLASSES)),
   purchase_price: optional(amount),
   selling_price: optional(amount),
   min_stock: emptyOr(quantity),

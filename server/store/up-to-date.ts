@@ -14,7 +14,7 @@ import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budg
 import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
 import { goodsTextsMigration } from '../ledger/goods-texts.ts';
 import { importedEntriesMigration } from '../ledger/imports/journal.ts';
-import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
+import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
 import {
@@ -139,6 +139,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   ledgerMigration,
   mastersMigration,
   accountGroups,
+  otherTaxRates,
   moneyUnderParents,
   budgetsMigration,
   accountMonthsMigration,

@@ -265,3 +265,29 @@ test('what the till sold, and what came back of it, is reviewed as the books kno
   // 2 of tea at 9.99, and one of salt. The VAT on three was 5.99, of which 2.00 went back.
   expect([boxes_minor.box1, boxes_minor.box6]).toEqual(['399', '2498']);
 });
+
+test('goods with a tax rate of their own are sold at that rate, or not at all', async ({ server }) => {
+  const { owner, rules, customer, salt } = await openUKShop(server);
+  const { name, selling_price } = await owner.get(`/products/${salt}`);
+  await owner.put(`/products/${salt}`, { name, selling_price, tax_class: 'other' });
+  const items = [{ product_id: salt, qty: '1' }];
+  await expect(owner.post('/sales', { items })).rejects.toMatchObject({
+    code: 'OTHER_TAX_RATE',
+    message: expect.stringMatching(/^"Salt" has a tax rate of its own.* "Record UK sale"/),
+  });
+  const sold = { kind: 'product', product_id: salt, quantity: '1', unit_amount_minor: '1050', discount_minor: '0' };
+  const document = {
+    id: randomUUID(),
+    sale_date: day,
+    currency: 'GBP',
+    customer_id: customer,
+    discount_minor: '0',
+    amount_received_minor: '0',
+    payment_id: randomUUID(),
+    payment_method: 'cash',
+    lines: [sold],
+  };
+  const data = { ...supply, lines: [{ line_no: 1, ...line('reduced_5', rules.RED) }] };
+  await owner.post('/compliance/uk-vat/sales', { id: randomUUID(), document, data });
+  expect(await owner.get(`/sales/${document.id}`)).toMatchObject({ tax_amount_exact: '0.50' });
+});

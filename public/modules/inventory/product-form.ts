@@ -12,15 +12,12 @@ import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { taxFields } from '../../services/taxes/asks-for-tax.ts';
+import { taxChoices } from '../../services/taxes/shell-tax-state.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { showProfitStatus } from './profit.ts';
 
 /** What a person can say of an item, new or known. */
 
-const TAX_CLASSES = [
-  ['standard', 'Standard rate'],
-  ['zero', 'Zero-rated'],
-] as const;
 const OTHER_TAX = 'Choose how this item is taxed.';
 
 /** An item on its way to the server. */
@@ -54,9 +51,10 @@ export function productFields({ currency, categories, product = {}, opening = ''
     ? html`<label class="f">${inMarkup('Category')}<select name="category_id">
         <option value="" data-i18n="Uncategorized">${say('Uncategorized')}</option>${safeHtml(options.join(''))}</select></label>`
     : html`<input type="hidden" name="category_id" value="${textOf('category_id')}">`;
-  const isSupported = TAX_CLASSES.some(([name]) => name === tax_class);
+  const choices = taxChoices(currency, tax_class);
+  const isSupported = choices.some(([name]) => name === tax_class);
   const taxClass = html`<label class="f">${inMarkup('Tax')}<select name="tax_class">
-        ${wordOptions(isSupported ? TAX_CLASSES : [['', OTHER_TAX], ...TAX_CLASSES], String(tax_class))}</select></label>`;
+        ${wordOptions(isSupported ? choices : [['', OTHER_TAX], ...choices], String(tax_class))}</select></label>`;
   const isKnown = safeHtml(product.id ? 'readonly' : 'name="sku"');
   return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
       value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>

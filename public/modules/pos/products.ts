@@ -17,6 +17,8 @@ export interface TillProduct {
   readonly stock?: string | undefined;
   readonly isInStock: boolean;
   readonly isZeroRated: boolean;
+  /** It is taxed, but not at the usual rate. */
+  readonly hasOtherRate: boolean;
 }
 
 /** The products that can be sold, in the server's order. */
@@ -45,6 +47,7 @@ export function readProducts(answer: unknown): TillProduct[] {
         stock: isCounted ? stock : undefined,
         isInStock: !isCounted || isThere,
         isZeroRated: row.tax_class === 'zero',
+        hasOtherRate: row.tax_class === 'other',
       };
     });
 }
@@ -57,12 +60,13 @@ export function productNamed(text: string, found: readonly TillProduct[]): TillP
 }
 
 /** A line with one unit of the product. */
-export const productLine = ({ id, name, unit, stock, price, isZeroRated }: TillProduct): PosCartLine => ({
+export const productLine = ({ id, name, unit, stock, price, isZeroRated, hasOtherRate }: TillProduct): PosCartLine => ({
   product_id: id,
   name,
   unit,
   stock,
   unit_price: price,
   zero_rated: isZeroRated,
+  ...(hasOtherRate && { has_other_rate: true }),
   qty: '1',
 });

@@ -27,6 +27,7 @@ import {
   taxReviewProblem,
 } from '../../services/tax-review-policy.ts';
 import { NO_ZERO_RATE } from '../../services/taxes/shell-tax-state.ts';
+import { OTHER_RATE } from '../../shared/other-tax-rate.ts';
 
 /** What stands on a bill. Figures are texts, as the server has them and as they were typed. */
 interface BillLine {
@@ -41,6 +42,8 @@ interface BillLine {
 
 export interface PosCartLine extends BillLine {
   readonly product_id: string;
+  /** Taxed at a rate that the till doesn't know. */
+  readonly has_other_rate?: boolean | undefined;
 }
 
 export interface ServiceCartLine extends BillLine {
@@ -157,6 +160,8 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
   const unrated = taxRulesOn(rates, 'ZERO', date).length === 0 && coded.find((line) => lineTaxCode(line) === 'ZERO');
   if (unrated && codes.includes('ZERO')) throw new Error(say([NO_ZERO_RATE, { name: unrated.name }]));
   const expected = { ZERO: 0, EXEMPT: 0, OUTSIDE_SCOPE: 0, STD: terms.tax_rate_ppm };
+  const other = terms.tax_rate_ppm > 0 && coded.find((line) => 'has_other_rate' in line && line.has_other_rate);
+  if (other) throw new Error(say([OTHER_RATE, { name: other.name }]));
   const problem = taxReviewProblem(locations, rates, date, codes, expected);
   if (problem) throw new CodedError(problem.code, say(problemPhrase(problem)));
 

@@ -1,3 +1,4 @@
+import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { SyncOperation } from '../../../packages/sync/wire.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
@@ -244,7 +245,7 @@ function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string)
     name: n,
     selling_price_minor: toMinor(p),
     cost_price_minor: toMinor(k),
-    tax_class: t === 0 ? 'zero' : 'standard',
+    tax_class: TAX_CLASSES[t ?? 1],
     ...(category && { category_name: category }),
     ...(bc && { barcode: bc }),
     field_hlc: stampsOf<Exclude<keyof SharedItem, 'c' | 'neg'>>(item, stamp, {

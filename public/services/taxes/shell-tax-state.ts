@@ -1,4 +1,8 @@
-import { isTaxLocation, isTaxRule } from '../../../packages/accounting-core/offline-sales-context.ts';
+import {
+  isTaxLocation,
+  isTaxRule,
+  type ProductTaxClass,
+} from '../../../packages/accounting-core/offline-sales-context.ts';
 import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ReviewedTaxRate, TaxLocation } from '../../shared/shell-records.ts';
@@ -9,6 +13,15 @@ import type { TaxCountryEntry } from './tax-country-catalogue.ts';
 /** Why something that isn't taxed can't be bought or sold yet. */
 export const NO_ZERO_RATE =
   '"{name}" is marked zero-rated, and this business has no zero rate yet. Under Settings → Accounting & Taxes, add the tax code ZERO and its rate of 0%. If the item is taxable, set its Tax to Standard rate (Stock → Edit).';
+
+/** How an item can be taxed. One with a rate of its own needs the sale that is there for the United Kingdom. */
+export const taxChoices = (currency: string, chosen?: unknown): readonly (readonly [TaxClass, string])[] => [
+  ['standard', 'Standard rate'],
+  ['zero', 'Zero-rated'],
+  ...(currency === 'GBP' || chosen === 'other' ? [['other', 'Another rate'] as const] : []),
+];
+
+type TaxClass = ProductTaxClass['tax_class'];
 
 /** Percentages to choose from while nobody knows the country. */
 const GSTS = [0, 5, 12, 16, 17, 18];

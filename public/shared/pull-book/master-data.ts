@@ -1,3 +1,4 @@
+import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
@@ -269,15 +270,17 @@ function termsOf(product: Payload, book: PulledBook, held?: StockItem): Incoming
     k: Number(held?.k ?? 0) > 0 ? undefined : money(product, product.cost_price_minor, true),
     arch: mark(product.active === false || text(product, 'archived_at')),
     g: book.rows('categories').find('c', product.category_id)[0]?.n || undefined,
-    t: TAX_CLASSES.get(product.tax_class),
+    t: taxOf(product.tax_class),
     ...productRow(product),
   };
 }
 
-const TAX_CLASSES = new Map<unknown, 0 | 1>([
-  ['zero', 0],
-  ['standard', 1],
-]);
+/** The number of a tax class in these lists. */
+export const taxOf = (taxClass: unknown): StockItem['t'] => TAXES.get(taxClass);
+
+const TAXES: ReadonlyMap<unknown, StockItem['t']> = new Map(
+  ([0, 1, 2] as const).map((number) => [TAX_CLASSES[number], number]),
+);
 
 const totalOf = (defaults: unknown): unknown => (isRecord(defaults) ? defaults.total_minor : undefined);
 

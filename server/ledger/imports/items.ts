@@ -1,3 +1,4 @@
+import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
@@ -31,7 +32,7 @@ const item = record({
   purchase_price: optional(amount),
   opening_qty: optional(exactQuantity),
   category_name: emptyOr(text(120)),
-  tax_class: optional(oneOf('standard', 'zero')),
+  tax_class: optional(oneOf(...TAX_CLASSES)),
 });
 
 export const importItems = rowImport(item, (call) => {

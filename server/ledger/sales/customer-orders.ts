@@ -291,7 +291,7 @@ function tellHead(call: LedgerCall, order: CustomerOrder, delivered = deliveredO
 function lowerThan(call: LedgerCall, { currency, date }: CustomerOrder, line: OrderLine): string | null {
   const product = currency === call.tenant.currency && findMaster(call, 'product', line.product_id);
   if (!product) return null;
-  const taxCode = (product.tax_class ?? 'standard') === 'standard' ? 'STD' : 'ZERO';
+  const taxCode = product.tax_class === 'zero' ? 'ZERO' : 'STD';
   const usual = withoutTax(call, Number(product.selling_price_minor), taxCode, date);
   return line.unit_price_minor < usual ? majorText(call, usual) : null;
 }

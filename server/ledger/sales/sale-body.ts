@@ -17,6 +17,7 @@ import {
   taxCodeOf,
 } from '../../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { OTHER_RATE } from '../../../public/shared/other-tax-rate.ts';
 import { receiptIdOf, receiptSeed } from '../../../public/shared/receipt-ids.ts';
 import { NO_TAX_RULE, NO_TAX_RULES, OTHER_TAX_RATE } from '../../http/errors.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
@@ -24,6 +25,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Reader } from '../../http/route.ts';
 import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
+import { findMaster } from '../masters.ts';
 import type { MoneyAccount } from '../money/bank-accounts.ts';
 import { isCash, moneySource, needCurrency } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
@@ -136,6 +138,8 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     receipt: receiptOf(call, body),
   };
 
+  needUsualRates(call, sale);
+
   // The plain calculation knows one rate on top of the prices; all else is priced by the reviewed rules.
   // What the customer was told counts: a rule that says otherwise since refuses the sale, and doesn't change its total.
   const modeOf = (terms?: ProductLine | ServiceLine) =>
@@ -161,6 +165,17 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     items: items.map(withMode),
     serviceLines: serviceLines.map(withMode),
   };
+}
+
+/** Refuses to tax goods at the usual rate that have another one: nobody would notice. */
+function needUsualRates(call: LedgerCall, sale: OfflineSale): void {
+  for (const line of sale.items ?? []) {
+    const isUsual = taxCodeOf(sale, line) === 'STD' && Number(line.taxRatePpm ?? sale.taxRatePpm) > 0;
+    const product = isUsual && findMaster(call, 'product', line.productId);
+    if (product && product.tax_class === 'other') {
+      refuse(422, 'OTHER_TAX_RATE', [OTHER_RATE, { name: String(product.name) }]);
+    }
+  }
 }
 
 /** Once a code has a rate, nothing is sold under it at another one. Who has named no country may do so on days without one. */

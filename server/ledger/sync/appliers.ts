@@ -1,3 +1,4 @@
+import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { expenseFromPayload } from '../../../packages/database/offline/expense-from-payload.ts';
 import { journalFromPayload } from '../../../packages/database/offline/journal-from-payload.ts';
@@ -121,7 +122,7 @@ const product = record({
   selling_price_minor: optional(minor),
   cost_price_minor: optional(minor),
   reorder_level: optional(quantity),
-  tax_class: optional(oneOf('standard', 'zero')),
+  tax_class: optional(oneOf(...TAX_CLASSES)),
   negative_stock: optional(oneOf('deny', 'allow')),
   /** Devices know categories by their names. */
   category_name: note,

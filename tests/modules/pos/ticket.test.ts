@@ -63,6 +63,7 @@ test.each<[string, Partial<OpenTicket>, string]>([
     { cart: [tea, bread], tax: rules([rate]) },
     '"Bread" is marked zero-rated, and this business has no zero rate yet.',
   ],
+  ['a rate of its own', { cart: [{ ...tea, has_other_rate: true }] }, '"Tea" has a tax rate of its own'],
   [
     'an unreviewed zero rate',
     { cart: [tea, bread], tax: rules([rate, { ...zero, review_state: 'missing' }]) },

@@ -6,6 +6,8 @@ import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
+import { OTHER_RATE } from '../../../shared/other-tax-rate.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { lacksTaxRules } from './bill-price.ts';
 import type { CounterUndoState } from './unposted-undo.ts';
@@ -100,6 +102,8 @@ export function lineRefusal(shell: Shell, cart: readonly CounterLine[]): string 
   if (typed) return typed;
   const discount = shell.exactMoneyText(shell.COUNTER_STATE.disc);
   if (discount instanceof Error) return 'Correct the bill discount before changing items.';
+  const other = itemWithOtherRate(shell, cart);
+  if (other && !isSmaller(shell, cart)) return say([OTHER_RATE, { name: other.n }]);
   // The bill is tested as a whole once there is a total.
   if (lacksTaxRules(shell)) return null;
   try {
@@ -117,6 +121,10 @@ export function lineRefusal(shell: Shell, cart: readonly CounterLine[]): string 
     return unrated ? `${refusal}. ${say(SET_UP_TAX)}` : refusal;
   }
 }
+
+/** What the till would tax at the usual rate, though it has another one. */
+export const itemWithOtherRate = (shell: Shell, cart: readonly CounterLine[]): StockItem | undefined =>
+  cart.flatMap(({ c }) => shell.item(c) ?? []).find((item) => item.t === 2 && shell.rateFor(item) > 0);
 
 function isSmaller({ inCart }: Shell, cart: readonly CounterLine[]): boolean {
   const { quantity } = documentMoney;

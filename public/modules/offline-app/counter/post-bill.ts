@@ -7,12 +7,14 @@ import { attempt } from '../../../services/till/shell-pos/values.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { SaleDraft } from '../../../shared/document-posting.ts';
+import { OTHER_RATE } from '../../../shared/other-tax-rate.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { AuthorityResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
+import { itemWithOtherRate } from './line-changes.ts';
 import { refusePosting } from './sale-checks.ts';
 import { receiptOfBill, saleOfBill } from './sale-of-bill.ts';
 
@@ -32,6 +34,9 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   const no = shell.nextNo('inv', 'INV');
   const untaxed = itemWithoutTaxCode(shell);
   if (untaxed !== undefined) return void refusePosting(shell, say([NO_ZERO_RATE, { name: untaxed }]));
+
+  const other = itemWithOtherRate(shell, bill.cart);
+  if (other) return void refusePosting(shell, say([OTHER_RATE, { name: other.n }]));
 
   const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
   // A bill that was refused for lack of stock was kept as a draft. Its sale has the draft's id, even if the missing goods were

@@ -1,7 +1,7 @@
+import { TAX_CLASSES } from '../../../../packages/accounting-core/offline-sales-context.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import {
-  type Choice,
   choiceField,
   fieldForm,
   markupField,
@@ -11,15 +11,13 @@ import {
   refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
+import { taxChoices } from '../../../services/taxes/shell-tax-state.ts';
 import { soldAs } from '../../../shared/own-codes.ts';
+import { taxOf } from '../../../shared/pull-book/master-data.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
 
-const TAX_CLASSES: readonly Choice[] = [
-  ['1', 'Standard rate'],
-  ['0', 'Zero-rated'],
-];
 const NO_COST = 'Write what one of them cost you';
 const SOLD_BY_NAME = '{item} is on the list already. Connect, then enter how many there are.';
 
@@ -36,7 +34,8 @@ export function installItemForm(shell: Shell): object {
     se: 'The name, the category and the selling price. Quantity and cost change when you buy or count.',
     edits: true,
     fields(item?: StockItem) {
-      const isTaxed = item?.t === 0 || shell.callIfThere('asksForTax') !== false;
+      const taxClass = TAX_CLASSES[item?.t ?? 1];
+      const isTaxed = taxClass !== 'standard' || shell.callIfThere('asksForTax') !== false;
       return {
         name: textField('Item name', { value: item?.n, example: 'e.g. Sugar 50kg Bag', needs: 'Enter an item name' }),
         sku: item
@@ -44,7 +43,7 @@ export function installItemForm(shell: Shell): object {
           : textField('Item code or barcode (optional)', { example: 'Left blank, one is assigned', max: 100 }),
         category: textField('Category', { value: item?.g, example: 'General', max: 120 }),
         price: moneyField('Selling price', { value: item?.p }),
-        tax: isTaxed ? choiceField('Tax', TAX_CLASSES, { value: item?.t === 0 ? '0' : '1' }) : NONE,
+        tax: isTaxed ? choiceField('Tax', taxChoices(shell.S.cur, taxClass), { value: taxClass }) : NONE,
         cost: item ? NONE : moneyField('Unit cost'),
         quantity: item
           ? NONE
@@ -57,7 +56,7 @@ export function installItemForm(shell: Shell): object {
       };
     },
     save({ name, sku, category, price, tax, cost, quantity }, item) {
-      const terms = { n: name, g: category || 'General', p: price.major, t: tax === '0' ? 0 : 1 } as const;
+      const terms = { n: name, g: category || 'General', p: price.major, t: taxOf(tax) ?? 1 } as const;
       if (item) {
         shell.editRecord(item, terms);
         return finishSave(shell, { message: ['{name} updated', { name }] });

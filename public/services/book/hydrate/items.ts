@@ -6,7 +6,7 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem } from '../../../shared/own-codes.ts';
 import { money } from '../../../shared/pull-book/amounts.ts';
 import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
-import { makeRoom, productRow } from '../../../shared/pull-book/master-data.ts';
+import { makeRoom, productRow, taxOf } from '../../../shared/pull-book/master-data.ts';
 import { putRecord } from '../../../shared/pull-book/merge.ts';
 import { mark } from '../../../shared/pull-book/pulled-book.ts';
 import { atTill, onHand } from '../../../shared/pull-book/stock.ts';
@@ -148,7 +148,7 @@ function groupAndTax(db: Book, D: ShellBook, { id, tenant_id, category_id }: Sql
   const key = offlineSalesKeys.product(String(tenant_id), String(id));
   const [known] = read(db, "SELECT value ->> 'tax_class' AS tax FROM settings WHERE key = ?", [key]);
   const category = D.categories?.find(({ c }) => c === category_id);
-  return { g: category?.n || 'General', t: known?.tax === 'zero' ? 0 : 1 };
+  return { g: category?.n || 'General', t: taxOf(known?.tax) ?? 1 };
 }
 
 const cursorOf = (db: Book) => Number(read(db, 'SELECT MAX(last_pulled_seq) AS seq FROM sync_state')[0]?.seq ?? 0);

@@ -1,8 +1,9 @@
+import { TAX_CLASSES } from '../../../../packages/accounting-core/offline-sales-context.ts';
 import { divRound, powerOfTen } from '../../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem, itemWithZeros, soldAs } from '../../../shared/own-codes.ts';
-import type { StockItem } from '../../../shared/shell-records.ts';
+import type { ShellSettings, StockItem } from '../../../shared/shell-records.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
 import { GOODS, unknownPrice } from '../list-headings.ts';
 import { writtenQuantity } from '../written-amount.ts';
@@ -49,7 +50,7 @@ interface ItemRow {
   readonly cost: number | undefined;
   /** How many lie there, in ten-thousandths. */
   readonly quantity: bigint | undefined;
-  readonly taxClass: 0 | 1 | undefined;
+  readonly taxClass: StockItem['t'];
   item: StockItem | undefined;
   /** Why its barcode can't be its own. */
   problem?: Phrase;
@@ -94,7 +95,7 @@ function itemFile(ground: ImportGround): ImportFile {
       category_name: category && category !== 'General' ? category : null,
       ...(barcode && { barcode }),
       id: (isOnServer(item) ? item.uid : !item && id) || null,
-      tax_class: taxClass === undefined && item ? null : taxClass ? 'standard' : 'zero',
+      tax_class: taxClass === undefined && item ? null : TAX_CLASSES[taxClass ?? 0],
     };
   }
 
@@ -181,7 +182,7 @@ function itemFile(ground: ImportGround): ImportFile {
         cost,
         quantity,
         barcode: row.figure('barcode'),
-        taxClass: taxClassOf(row.figure('tax_rate'), item.sku),
+        taxClass: taxClassOf(row.figure('tax_rate'), item.sku, ground.S),
         item: undefined,
         id: '',
       };
@@ -341,12 +342,20 @@ function costOf(ground: ImportGround, sku: string, { quantity, unitCost, total }
   return unitCost;
 }
 
-/** Any rate makes an item taxable; which rate applies is the tax rules' matter. */
-function taxClassOf(text: string, sku: string): 0 | 1 | undefined {
+/**
+ * Any rate makes an item taxable; which rate applies is the tax rules' matter. Where goods can have a rate of their own, one that
+ * isn't the usual rate says so.
+ */
+function taxClassOf(
+  text: string,
+  sku: string,
+  { cur, gst = 0 }: Partial<Pick<ShellSettings, 'cur' | 'gst'>>,
+): StockItem['t'] {
   if (!text) return undefined;
   const [, rate] = PERCENT.exec(text) ?? [];
   if (rate === undefined) refuseCell(['{sku} tax rate is not a number', { sku }], text, 'rate');
-  return Number(rate) === 0 ? 0 : 1;
+  if (Number(rate) === 0) return 0;
+  return cur === 'GBP' && gst > 0 && Number(rate) !== gst ? 2 : 1;
 }
 
 const withoutZeros = (text: string) => (text.includes('.') ? text.replace(/0+$/, '').replace(/\.$/, '') : text);

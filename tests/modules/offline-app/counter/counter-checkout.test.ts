@@ -118,6 +118,12 @@ test.each<[string, Partial<StockItem>, (till: Till) => void, string]>([
     'Sale was not posted: "Item 0" is marked zero-rated',
   ],
   [
+    'an item that has got a tax rate of its own',
+    {},
+    ({ till }) => Object.assign(till.item('I0') ?? {}, { t: 2 }),
+    'Sale was not posted: "Item 0" has a tax rate of its own',
+  ],
+  [
     'an item that the device book lacks',
     {},
     ({ device }) => Object.assign(device, { answer: { ok: false, reason: 'NO_PRODUCT' } }),
@@ -157,6 +163,11 @@ test.each([
   till.platform.storage.local.write(`${businessKeys.counterPolicy}:shop`, kept);
   const refusal = (discountMinor: bigint) => till.counterSaleRefusal({ ...GOODS, discountMinor });
   expect([refusal(most), refusal(most + 1n)]).toEqual([null, expect.anything()]);
+});
+
+test('an item with a tax rate of its own gets onto no bill', () => {
+  const { till } = openTill({ goods: [{ t: 2 }] });
+  expect([till.bill(), till.said()]).toEqual([[], expect.stringMatching(/^"Item 0" has a tax rate of its own/)]);
 });
 
 test('the lists get the sale and the lower stock only once the device has stored it', async () => {
