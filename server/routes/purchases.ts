@@ -15,6 +15,7 @@ import { documentPayment, partId, payDocument } from '../ledger/money/split-paym
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -26,6 +27,8 @@ const reversal = record({
   with_payments: optional(flag),
   expected_payments: optional(list(id, { max: 2000 })),
   expected_reversal_date: optional(day),
+  /** The purchase that really came, or `nothing`. */
+  replaced_by: optional(text(100)),
 });
 
 export const migrations = [
@@ -37,7 +40,10 @@ export const migrations = [
 
 export default defineRoutes(
   get('/purchases', { query: PURCHASES.query }, (call) => PURCHASES.list(call, call.query)),
-  get('/purchases/:id', (call) => readPurchase(call, call.params.id)),
+  get('/purchases/:id', (call) => ({
+    ...readPurchase(call, call.params.id),
+    came_since: cameSince(call, call.params.id),
+  })),
 
   post('/purchases', { body: purchaseBody }, (call) => {
     const { id: purchaseId = uuidv7(), initial_payment } = call.body;
@@ -99,6 +105,7 @@ function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof
   const { id: reversalId, reason: memo, with_payments: withPayments, expected_payments: seenPayments } = body;
   const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
   needReversalDay(reversalDay(call, day), body.expected_reversal_date);
+  if (body.replaced_by) keepReplacement(call, purchaseId, body.replaced_by);
   const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments });
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;

@@ -17,6 +17,7 @@ import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
+import { pastCostsMigration } from '../ledger/stock/past-costs.ts';
 import {
   costsPutRightMigration,
   lateCostsMigration,
@@ -180,4 +181,5 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
         PRIMARY KEY (person_id, key, method, path)
       ) WITHOUT ROWID;`,
   },
+  pastCostsMigration,
 ];

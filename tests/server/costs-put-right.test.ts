@@ -6,6 +6,7 @@ import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
 import { needsThread, whileOthersWait } from '../../server/ledger/stock/patience.ts';
+import { keepReplacement } from '../../server/ledger/stock/replacements.ts';
 import { reprice } from '../../server/ledger/stock/repricing.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
@@ -29,12 +30,15 @@ function hands({ call, rice, main, branch }: Stockroom) {
       call.book.run("UPDATE products SET negative_stock = 'allow'");
       return this.sell(qty, at);
     },
-    buy(qty: number, unitCostMinor: number, { day = TODAY, at = 'main' as Place } = {}) {
-      const id = randomUUID();
+    buy(qty: number, unitCostMinor: number, { day = TODAY, at = 'main' as Place, id = randomUUID() as string } = {}) {
       const items = [{ productId: rice, qty, unitCostMinor }];
       const terms = { id, purchaseDate: day, warehouseId: places[at], taxRatePpm: 0, items };
       act(() => postPurchase(call, terms, () => undefined));
-      return () => act(() => reverseTrade(call, 'purchase', id));
+      return (instead?: string) =>
+        act(() => {
+          if (instead) keepReplacement(call, id, instead);
+          reverseTrade(call, 'purchase', id);
+        });
     },
     sell(qty: number, at: Place = 'main') {
       const id = randomUUID();
@@ -158,6 +162,30 @@ test.for(
     expectLayersAgree(put);
   },
 );
+
+test.for(
+  METHODS.flatMap((method) =>
+    (
+      [
+        ['a purchase at a wrong price', ({ buy }) => buy(10, 50_000, { day: '2026-01-20' })],
+        ['a purchase that was typed twice', ({ buy }) => [0, 1].map(() => buy(10, 5_000, { day: '2026-01-20' }))[1]],
+        ['a wrong count', ({ buy, count }) => [buy(10, 5_000, { day: '2026-01-20' }), count(10)][1]],
+      ] satisfies [string, (hands: Hands) => unknown][]
+    ).map(([name, mistake]) => [method, name, mistake] as const),
+  ),
+)('%s: the delivery of another day never stands in for %s', async ([method, name, mistake]) => {
+  const room = await openStockroom(method);
+  const hand = hands(room);
+  const takeBack = mistake(hand) as (instead?: string) => void;
+  hand.sell(8);
+  const isReplaced = name.endsWith('price');
+  const right = randomUUID();
+  if (isReplaced) hand.buy(10, 5_000, { id: right });
+  hand.buy(10, 7_000);
+  takeBack(isReplaced ? right : undefined);
+  expect(booksOf(room).accounts).toMatchObject({ 1200: 80_000, 5000: 40_000 });
+  expectLayersAgree(room);
+});
 
 test.for(METHODS)(
   '%s: what was found costs as much as the others, also where the wrong purchase goes before the right one comes',

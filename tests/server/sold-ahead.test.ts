@@ -494,6 +494,34 @@ test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
   await expectAgreement(owner);
 });
 
+test.for<[name: string, worth: string, count: (owner: Client, product_id: string) => Promise<unknown>]>([
+  [
+    'an adjustment',
+    '100.00',
+    (owner, product_id) =>
+      owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '10' }] }),
+  ],
+  ['the form of the product', '190.00', (owner, id) => owner.put(`/products/${id}`, { name: 'Chai', on_hand: '10' })],
+])(
+  'a cost price holds from the day on which it is typed, also for what is counted first by %s',
+  async ([, worth, count], { server }) => {
+    const owner = await server.signUp({ currency: 'PKR' });
+    const chai = { name: 'Chai', negative_stock: 'allow' };
+    const { id } = await owner.post('/products', { ...chai, purchase_price: '10' });
+    const items = [{ product_id: id, qty: '20', unit_price: '50' }];
+    const sale = await owner.post('/sales', { items });
+    server.pass({ days: 3 });
+    await owner.put(`/products/${id}`, { ...chai, purchase_price: '19' });
+    await count(owner, id);
+    expect(await balances(owner, '1200', '5000')).toEqual([worth, '200.00']);
+    await owner.post('/sales', { items: [{ ...items[0], qty: '11' }] });
+    // The eleventh wasn't there. One of the first twenty is now.
+    await owner.post('/returns', { sale_id: sale.id, items: [{ product_id: id, qty: '1' }] });
+    expect((await balances(owner, '1200'))[0]).toBe('0');
+    await expectAgreement(owner);
+  },
+);
+
 test('whoever enters what was sold by its name alone has one thing, with its code and what was counted', async ({
   server,
 }) => {

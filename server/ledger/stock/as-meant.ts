@@ -8,9 +8,12 @@ export function readSteps(book: SqliteLike, productId: string, many = -1): Step[
   return book
     .all(
       `SELECT m.rowid AS at, m.id, m.warehouse_id, m.movement_date, m.movement_type, m.qty_delta_scaled, m.total_cost_minor,
-         m.unit_cost_minor, m.source_id, d.source_id AS first, d.content ->> '$.is_opening' AS is_opening
+         m.unit_cost_minor, m.source_id, d.source_id AS first, d.content ->> '$.is_opening' AS is_opening,
+         p.supplier_id, t.details ->> '$.replaced_by' AS replaced_by
        FROM stock_movements m LEFT JOIN server_documents d
          ON m.source_type IN ('return', 'stock_transfer', 'stock_adjustment') AND d.id = m.source_id
+       LEFT JOIN purchases p ON m.source_type = 'purchase' AND p.id = m.source_id
+       LEFT JOIN server_document_details t ON m.movement_type = 'reversal' AND t.id = p.id
        WHERE m.product_id = ? AND m.sync_state <> 'deleted' AND m.qty_delta_scaled <> 0 ORDER BY m.rowid DESC LIMIT ?`,
       [productId, many],
     )
@@ -44,14 +47,16 @@ function stepOf(row: SqlRow): Step {
     sourceId,
     undone: isReversal ? sourceId : first,
     drawnBy: isReversal ? (first ?? sourceId) : sourceId,
+    supplierId: row.supplier_id == null ? undefined : String(row.supplier_id),
+    replacedBy: row.replaced_by == null ? undefined : String(row.replaced_by),
   };
 }
 
 const RECEIPTS = ['purchase_receipt', 'opening_stock', 'production_receipt'];
 
 /**
- * Leaves out goods that were entered by mistake and taken back. What was entered in their place before that moves up to where
- * they stood.
+ * Leaves out goods that were entered by mistake and taken back. What really came in their place, and was entered before that,
+ * moves up to where they stood.
  */
 export function asMeant(all: readonly Step[]): Step[] {
   const steps = openedOnce(all);
@@ -61,22 +66,16 @@ export function asMeant(all: readonly Step[]): Step[] {
   for (const [end, back] of steps.entries()) {
     if (back.type !== 'reversal' || back.qty > 0n || !places.has(back)) continue;
     const own = steps.filter(({ sourceId }) => sourceId === back.sourceId);
-    const wrong = own.filter(({ type, qty }) => qty > 0n && (RECEIPTS.includes(type) || type === 'adjustment'));
-    const [first] = wrong;
+    const first = own.find(({ type, qty }) => qty > 0n && (RECEIPTS.includes(type) || type === 'adjustment'));
     if (!first) continue;
-    const isLike = (step: Step) =>
-      wrong.some(({ qty, worthMinor }) => qty === step.qty || worthMinor * step.qty === step.worthMinor * qty);
     const instead = steps
       .slice(steps.indexOf(first), end)
       .findLast(
         (step) =>
-          step.hasOwnCost &&
-          places.has(step) &&
+          step.qty > 0n &&
           step.sourceId !== back.sourceId &&
-          !taken.has(step.sourceId) &&
-          step.placeId === first.placeId &&
-          (step.date === first.date || step.date === back.date) &&
-          isLike(step),
+          places.has(step) &&
+          (back.replacedBy ? step.sourceId === back.replacedBy : !taken.has(step.sourceId) && isLikely(step, first)),
       );
     const place = places.get(first) ?? 0;
     for (const step of own) places.delete(step);
@@ -84,7 +83,8 @@ export function asMeant(all: readonly Step[]): Step[] {
       anew.set(back.sourceId, instead.sourceId);
       taken.add(instead.sourceId);
       for (const step of steps) {
-        if (step.sourceId === instead.sourceId && step.type !== 'reversal' && places.has(step)) places.set(step, place);
+        const isMoved = step.sourceId === instead.sourceId && step.type !== 'reversal';
+        if (isMoved && Number(places.get(step)) > place) places.set(step, place);
       }
     }
     const worthMinor = own.reduce((total, step) => total + step.worthMinor, 0n);
@@ -101,12 +101,23 @@ export function asMeant(all: readonly Step[]): Step[] {
     .map(([step]) => ({ ...step, undone: step.undone && nameOf(step.undone), drawnBy: nameOf(step.drawnBy) }));
 }
 
-/** Subtracts from the first count what was bought before it but entered later, and has a negative opening stock. */
+/** Whether a receipt came in the place of another one, where nobody has said so. */
+const isLikely = ({ type, supplierId, placeId, date }: Step, wrong: Step): boolean =>
+  type === wrong.type && supplierId === wrong.supplierId && placeId === wrong.placeId && date === wrong.date;
+
+/**
+ * The first count as it was meant: what was sold before it lay there when the book began, and what was bought before it but entered
+ * later, and has a negative opening stock, had been counted already.
+ */
 function openedOnce(all: readonly Step[]): readonly Step[] {
-  const isBought = ({ type, qty }: Step) => type === 'opening_stock' && qty < 0n;
-  if (!all.some(isBought)) return all;
-  const steps = [...all];
-  for (const [place, { placeId }] of all.entries()) {
+  const isOpening = ({ type }: Step) => type === 'opening_stock';
+  const count = all.find(isOpening);
+  const isSold = (step: Step) => isOpening(step) && step.sourceId !== count?.sourceId && step.qty > 0n;
+  const begun = count && all[0] !== count ? [...all.filter(isSold), ...all.filter((step) => !isSold(step))] : all;
+  const isBought = (step: Step) => isOpening(step) && step.qty < 0n;
+  if (!begun.some(isBought)) return begun;
+  const steps = [...begun];
+  for (const [place, { placeId }] of begun.entries()) {
     for (const [at, found] of steps.entries()) {
       const bought = steps[place] as Step;
       if (!isBought(bought)) break;

@@ -8,6 +8,7 @@ import { openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import type { Listed } from '../imports/barcodes.ts';
+import { unitCostOf } from './stock-cost.ts';
 
 /** The first count of each product, with the clock stamp of that moment. */
 export const firstCountsMigration: Migration = {
@@ -80,18 +81,22 @@ export interface FirstCount {
 
 /**
  * Remembers the first count of a product. What was sold before it was there when the book began, too, and becomes opening stock
- * of its own, so that the stock ends at what was counted.
+ * of its own, at the cost that was charged for it, so that the stock ends at what was counted.
  */
 export function keepFirstCount(call: LedgerCall, count: FirstCount): void {
   const { book, tenant, today } = call;
   const { productId, unitCostMinor, date } = count;
   const gone = book.all(
-    `SELECT product_id, warehouse_id, -SUM(qty_delta_scaled) AS qty FROM stock_movements
+    `SELECT product_id, warehouse_id, -SUM(qty_delta_scaled) AS qty, -SUM(total_cost_minor) AS charged FROM stock_movements
      WHERE tenant_id = ? AND product_id = ? AND source_type <> 'opening_balance' AND sync_state <> 'deleted'
        AND (movement_date < ? OR ?) GROUP BY warehouse_id HAVING SUM(qty_delta_scaled) < 0`,
     [tenant.id, productId, date, Number(date >= today)],
   );
-  for (const row of gone) openMore(call, { ...row, unit_cost_minor: unitCostMinor, day: date });
+  for (const row of gone) {
+    const charged = BigInt(Number(row.charged));
+    const unit_cost_minor = charged > 0n ? unitCostOf(charged, BigInt(Number(row.qty))) : unitCostMinor;
+    openMore(call, { ...row, unit_cost_minor, day: date });
+  }
   noteFirstCount(call, count);
 }
 

@@ -29,6 +29,10 @@ export interface Step {
   readonly drawnBy: string;
   /** For goods that a transfer brings: the movement that took them from the other place. */
   readonly cameBy?: string | undefined;
+  /** Of a purchase. */
+  readonly supplierId?: string | undefined;
+  /** Of a purchase that was taken back: the one that really came, or `nothing`, as far as somebody has said it. */
+  readonly replacedBy?: string | undefined;
 }
 
 /** Goods that came together. A layer below zero stands for goods that were sold before any came. */
@@ -60,8 +64,10 @@ export interface Terms {
   readonly method: string;
   /** What lay on the shelves before the first of the movements. */
   readonly known: readonly Layer[];
-  /** The unit cost of the last purchase or production before the movements, or the product's own cost price if there was none. */
-  readonly firstCostMinor: bigint;
+  /** The unit cost of the last purchase or production before the movements; zero if there was none. */
+  readonly boughtMinor: bigint;
+  /** The product's own cost price at the time of a movement, which holds until any was bought. */
+  typedMinor(at: number): bigint;
 }
 
 /**
@@ -83,7 +89,7 @@ const MOST = 20;
 
 function liveOnce(
   steps: readonly Step[],
-  { method, known, firstCostMinor }: Terms,
+  { method, known, boughtMinor, typedMinor }: Terms,
   worthBefore?: ReadonlyMap<string, bigint>,
 ): Lived {
   const isAveraged = method === 'WAC';
@@ -95,7 +101,8 @@ function liveOnce(
   const brought = new Map<string, Sums>();
   const left: Step[] = [];
   const undone = new Set<string>();
-  let lastCostMinor = firstCostMinor;
+  let isBought = boughtMinor > 0n;
+  let lastCostMinor = boughtMinor;
 
   const shelfAt = (placeId: string) =>
     getOr(shelves, placeId, () => {
@@ -329,6 +336,7 @@ function liveOnce(
 
   for (const step of steps) {
     const { id, placeId, type, qty, sourceId } = step;
+    if (!isBought) lastCostMinor = typedMinor(step.at);
     const value = qty > 0n ? costOfComing(step) : -costOfLeaving(step);
     worth.set(id, value);
     if (qty > 0n) bringIn(step, value);
@@ -339,6 +347,7 @@ function liveOnce(
     else if (qty < 0n && type !== 'transfer') left.push(step);
     if (type !== 'purchase_receipt' && (type !== 'production_receipt' || value <= 0n)) continue;
     const isFirst = lastCostMinor === 0n;
+    isBought = true;
     lastCostMinor = step.unitCostMinor;
     if (isFirst) costUnknown();
   }

@@ -8,7 +8,7 @@ import { postLateCosts } from './late-costs.ts';
 import { repriceReceipt } from './repricing.ts';
 import { postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods, worthOf } from './stock-moves.ts';
-import { keepOpening, needOpening } from './stock-openings.ts';
+import { keepOpening, needOpening, type StockOpening } from './stock-openings.ts';
 
 interface Wanted {
   /** In ten-thousandths. */
@@ -27,7 +27,7 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
     refuse(422, 'COST_REQUIRED', 'Write what one of them cost you: the books need it for the stock you have now.');
   }
   if (unitCostMinor !== opening.unitCostMinor) {
-    reprice(call, productId, unitCostMinor);
+    reprice(call, opening, unitCostMinor);
     keepOpening(call, { ...opening, unitCostMinor });
   }
   if (qty === opening.qty) return true;
@@ -72,15 +72,15 @@ const hasMoved = ({ book, tenant }: Call, productId: string, { isIn = false } = 
     [tenant.id, productId, Number(isIn), Number(isIn)],
   ) !== undefined;
 
-/** Changes the cost of the opening stock, and of what has left of it. */
-function reprice(call: Call, productId: string, unitCostMinor: number): void {
+/** Changes the cost of the opening stock, and of what has left of it. What was sold before it at another cost keeps that. */
+function reprice(call: Call, { productId, unitCostMinor: wrong }: StockOpening, unitCostMinor: number): void {
   const { book, tenant } = call;
   const came = book.all(
     `SELECT m.id, m.qty_delta_scaled, m.total_cost_minor FROM stock_movements m
      LEFT JOIN server_documents d ON m.source_type = 'stock_adjustment' AND d.id = m.source_id
-     WHERE m.tenant_id = ? AND m.product_id = ?
+     WHERE m.tenant_id = ? AND m.product_id = ? AND m.unit_cost_minor = ?
        AND (m.movement_type = 'opening_stock' OR (d.content ->> '$.is_opening' AND d.status <> 'void'))`,
-    [tenant.id, productId],
+    [tenant.id, productId, wrong],
   );
   for (const { id, qty_delta_scaled, total_cost_minor } of came) {
     const worth = BigInt(worthOf(unitCostMinor, BigInt(Number(qty_delta_scaled))));

@@ -2,25 +2,25 @@ import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readSteps } from './as-meant.ts';
 import { costingMethod } from './costing-method.ts';
 import { type Layer, noGoods, type Step, type Terms, totalOf } from './lived-through.ts';
+import { typedCosts } from './past-costs.ts';
 import { needPatience } from './patience.ts';
 
 /** For a product that is lived through from its first day. */
 export const fromTheFirst = (book: SqliteLike, productId: string): Terms => ({
   method: costingMethod({ book }),
   known: [],
-  firstCostMinor: costBefore(book, productId, 0),
+  boughtMinor: 0n,
+  typedMinor: typedCosts(book, productId),
 });
 
-/** The unit cost of the last purchase or production before a movement, or the product's own cost price if there was none. */
-function costBefore(book: SqliteLike, productId: string, at: number): bigint {
+/** The unit cost of the last purchase or production before a movement; zero if there was none. */
+function boughtBefore(book: SqliteLike, productId: string, at: number): bigint {
   const row = book.get(
-    `SELECT COALESCE((
-       SELECT unit_cost_minor FROM stock_movements m WHERE product_id = ?1 AND rowid < ?2 AND (
-         movement_type = 'purchase_receipt' OR (movement_type = 'production_receipt' AND total_cost_minor > 0)
-       ) AND NOT EXISTS (SELECT 1 FROM stock_movements v
-         WHERE v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal')
-       ORDER BY rowid DESC LIMIT 1
-     ), cost_price_minor) AS cost FROM products WHERE id = ?1`,
+    `SELECT unit_cost_minor AS cost FROM stock_movements m WHERE product_id = ?1 AND rowid < ?2 AND (
+       movement_type = 'purchase_receipt' OR (movement_type = 'production_receipt' AND total_cost_minor > 0)
+     ) AND NOT EXISTS (SELECT 1 FROM stock_movements v
+       WHERE v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal')
+     ORDER BY rowid DESC LIMIT 1`,
     [productId, at],
   );
   return BigInt(Number(row?.cost ?? 0));
@@ -47,8 +47,8 @@ export function sinceSettled(book: SqliteLike, productId: string, wanted: Wanted
     const since = steps.slice(at);
     const known = at > 0 && layersBefore(book, productId, since, wanted);
     if (known) {
-      const firstCostMinor = costBefore(book, productId, since[0]?.at ?? 0);
-      return { method: costingMethod({ book }), known, firstCostMinor, steps: since, isAll: false };
+      const boughtMinor = boughtBefore(book, productId, since[0]?.at ?? 0);
+      return { ...fromTheFirst(book, productId), known, boughtMinor, steps: since, isAll: false };
     }
     if (steps.length < many) return { ...fromTheFirst(book, productId), steps, isAll: true };
     needPatience(book, many);

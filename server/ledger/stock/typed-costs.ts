@@ -4,6 +4,7 @@ import { businessDay } from '../../../packages/shared/business-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import type { LedgerCall } from '../feed.ts';
+import { keepPastCost } from './past-costs.ts';
 import { needPatience } from './patience.ts';
 import { changeCost } from './repricing.ts';
 import { change, countMovements, partOf, type Shelf } from './stock-layers.ts';
@@ -21,6 +22,9 @@ export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlR
      LEFT JOIN product_cost_cache c ON c.product_id = p.id WHERE p.id = ?`,
     [productId],
   );
+  const typedBefore = BigInt(Number(before?.cost_price_minor ?? 0));
+  const isNew = typedBefore > 0n && typedBefore !== BigInt(Number(product?.typed));
+  if (isNew && before && typedToday(call, before) === 0n) keepPastCost(book, productId, typedBefore);
   const unitCost = BigInt(Number(product?.bought ?? product?.typed ?? 0));
   const isTyped = before !== undefined && product?.bought == null;
   const wrong = isTyped ? typedToday(call, before) : 0n;
