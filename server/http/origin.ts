@@ -38,5 +38,7 @@ const PHONE_HEADERS = [
   'X-Confirm-Future-Date',
   'X-Expected-Tenant',
   'X-Expected-User',
+  'X-Kept-Tenant',
+  'X-Kept-User',
   'X-Request-ID',
 ].join(', ');

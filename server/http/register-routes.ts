@@ -1,5 +1,7 @@
+import type { IncomingHttpHeaders } from 'node:http';
 import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { openLines } from './apart.ts';
 import { awaitBodyPlace, awaitPlace, readBodies, withBody } from './bodies.ts';
@@ -112,6 +114,21 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
 const bearerOf = ({ headers }: FastifyRequest) => /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1];
 const tokenOf = (request: FastifyRequest) => bearerOf(request) ?? readCookie(request.headers.cookie);
 
+/**
+ * Who may not go on with the books on their device either: their session was ended from elsewhere, or they were shut out of the
+ * business. A session that nobody knows, after its time or a restore of this server's files, says nothing against anybody.
+ */
+function endedFor(
+  headers: IncomingHttpHeaders,
+  token: string | undefined,
+  { sessions, staff }: People,
+): string | undefined {
+  const [tenantId, personId] = ['tenant', 'user'].map(
+    (name) => headers[`x-kept-${name}`] ?? headers[`x-expected-${name}`],
+  );
+  return staff.isShutOut(String(tenantId), String(personId)) ? String(personId) : sessions.endedFor(token ?? '');
+}
+
 /** Finds who is calling. Refuses foreign pages, a missing session, and calls meant for another person or business. */
 function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigins }: Services): void {
   const { headers } = request;
@@ -122,7 +139,11 @@ function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigin
   const session = people.sessions.find(token ?? '', new Date(now()));
   if (session?.carrier === (bearer ? 'bearer' : 'cookie')) request.session = session;
   if (route.who === 'anyone') return;
-  if (!request.session) refuse(401, 'AUTH_REQUIRED', 'Your session has ended. Sign in again.');
+  if (!request.session) {
+    refuse(401, 'AUTH_REQUIRED', 'Your session has ended. Sign in again.', {
+      ended_for: endedFor(headers, token, people),
+    });
+  }
   const { personId, tenantId } = request.session;
   if ((headers['x-expected-user'] ?? personId) !== personId) {
     refuse(409, 'PERSON_CHANGED', 'This browser is signed in as somebody else now.');

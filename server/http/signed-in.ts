@@ -43,7 +43,7 @@ export function signIn(
   const all = people.memberships(person.id);
   const last = all.find((one) => !isLost(call, one)) ?? all[0];
   // Not a 403: the page takes that for a wrong password.
-  if (!last) refuse(409, 'NO_BUSINESS', 'You no longer belong to a business on this server.');
+  if (!last) refuse(409, 'NO_BUSINESS', 'You no longer belong to a business on this server.', { ended_for: person.id });
   const session = people.transaction(() => {
     // The browser's old cookie is replaced, so nobody could use that session again.
     if (present) people.sessions.end(present);

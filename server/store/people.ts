@@ -7,7 +7,7 @@ import { createPasswords, type PASSWORD_COST, type Passwords } from './passwords
 import { createSecondStep, type SecondStep, secondStepMigration } from './second-step.ts';
 import type { Secrets } from './secrets.ts';
 import { createServiceKeys, type ServiceKeys, serviceKeysMigration } from './service-keys.ts';
-import { createSessions, type Sessions, sessionsMigration } from './sessions.ts';
+import { createSessions, endedSessions, type Sessions, sessionsMigration } from './sessions.ts';
 import { createStaff, type Staff, staffMigration } from './staff.ts';
 import { createTries, knownPlaces, type Tries, triesMigration } from './tries.ts';
 import { createWebhooks, type Webhooks, webhookMakers, webhooksMigration } from './webhooks.ts';
@@ -68,6 +68,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     webhooksMigration,
     webhookMakers,
     choicesMigration,
+    endedSessions,
   ]);
   const passwords = createPasswords(passwordCost);
   const secondStep = createSecondStep(file, secrets);

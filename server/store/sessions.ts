@@ -37,6 +37,8 @@ export interface Sessions {
   holds(session: Session): boolean;
   end(session: Session): void;
   endAll(personId: string): void;
+  /** Whom the token belonged to, if somebody has ended its session from elsewhere: whoever has the device may not go on with it. */
+  endedFor(token: string): string | undefined;
   /** Gives the number that ended. */
   endOthers(session: Session, now: Date): number;
   list(personId: string, now: Date): { id: string; platform: string; lastUsedAt: Date }[];
@@ -64,6 +66,11 @@ export const sessionsMigration: Migration = {
     CREATE INDEX sessions_of_person ON sessions (person_id);`,
 };
 
+export const endedSessions: Migration = {
+  id: '2027-01-01 sessions that were ended from elsewhere',
+  sql: 'ALTER TABLE sessions ADD COLUMN is_ended INTEGER NOT NULL DEFAULT 0',
+};
+
 export function createSessions(file: SqliteLike): Sessions {
   const dropUnused = (now: Date) => file.run('DELETE FROM sessions WHERE last_used_at <= ?', [now.getTime() - IDLE_MS]);
 
@@ -72,7 +79,7 @@ export function createSessions(file: SqliteLike): Sessions {
       `SELECT s.*, p.email, m.role FROM sessions s
        JOIN people p ON p.id = s.person_id
        JOIN memberships m ON m.person_id = s.person_id AND m.tenant_id = s.tenant_id AND m.is_active = 1
-       WHERE s.token_digest = ? AND s.last_used_at > ?`,
+       WHERE s.token_digest = ? AND s.last_used_at > ? AND s.is_ended = 0`,
       [digestOf(token), now.getTime() - IDLE_MS],
     );
     if (!row) return undefined;
@@ -92,7 +99,7 @@ export function createSessions(file: SqliteLike): Sessions {
     start({ personId, tenantId, platform, provedStep }, now) {
       const token = newToken();
       dropUnused(now);
-      file.run('INSERT INTO sessions VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)', [
+      file.run('INSERT INTO sessions VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0)', [
         digestOf(token),
         randomUUID(),
         personId,
@@ -110,19 +117,28 @@ export function createSessions(file: SqliteLike): Sessions {
     holds: ({ id, tenantId }) =>
       file.get(
         `SELECT 1 FROM sessions s JOIN memberships m ON m.person_id = s.person_id AND m.tenant_id = s.tenant_id
-         WHERE s.id = ? AND s.tenant_id = ? AND m.is_active = 1`,
+         WHERE s.id = ? AND s.tenant_id = ? AND s.is_ended = 0 AND m.is_active = 1`,
         [id, tenantId],
       ) !== undefined,
     end: ({ id }) => file.run('DELETE FROM sessions WHERE id = ?', [id]),
-    endAll: (personId) => file.run('DELETE FROM sessions WHERE person_id = ?', [personId]),
+    endAll: (personId) => file.run('UPDATE sessions SET is_ended = 1 WHERE person_id = ?', [personId]),
+    endedFor(token) {
+      const ended = file.get('SELECT person_id FROM sessions WHERE token_digest = ? AND is_ended = 1', [
+        digestOf(token),
+      ]);
+      return ended && String(ended.person_id);
+    },
     endOthers({ id, personId }, now) {
       dropUnused(now);
-      return file.all('DELETE FROM sessions WHERE person_id = ? AND id <> ? RETURNING id', [personId, id]).length;
+      return file.all(
+        'UPDATE sessions SET is_ended = 1 WHERE person_id = ? AND id <> ? AND is_ended = 0 RETURNING id',
+        [personId, id],
+      ).length;
     },
     list(personId, now) {
       dropUnused(now);
       return file
-        .all('SELECT * FROM sessions WHERE person_id = ? ORDER BY last_used_at DESC', [personId])
+        .all('SELECT * FROM sessions WHERE person_id = ? AND is_ended = 0 ORDER BY last_used_at DESC', [personId])
         .map((row) => ({
           id: String(row.id),
           platform: String(row.platform),

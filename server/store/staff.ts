@@ -18,6 +18,8 @@ export interface Staff {
   change(tenantId: string, personId: string, changes: { role: string; isActive: boolean }): void;
   /** Whether the person belongs to another business too, which a password set here would open as well. */
   worksElsewhere(tenantId: string, personId: string): boolean;
+  /** Whether the person belonged to the business, and was shut out. Of whom the server doesn't know it says nothing. */
+  isShutOut(tenantId: string, personId: string): boolean;
 }
 
 export const staffMigration: Migration = {
@@ -56,8 +58,14 @@ export const createStaff = (file: SqliteLike): Staff => ({
       tenantId,
       personId,
     ]);
-    if (!isActive) file.run('DELETE FROM sessions WHERE tenant_id = ? AND person_id = ?', [tenantId, personId]);
+    if (!isActive)
+      file.run('UPDATE sessions SET is_ended = 1 WHERE tenant_id = ? AND person_id = ?', [tenantId, personId]);
   },
   worksElsewhere: (tenantId, personId) =>
     file.get('SELECT 1 FROM memberships WHERE person_id = ? AND tenant_id <> ?', [personId, tenantId]) !== undefined,
+  isShutOut: (tenantId, personId) =>
+    file.get('SELECT 1 FROM memberships WHERE person_id = ? AND tenant_id = ? AND is_active = 0', [
+      personId,
+      tenantId,
+    ]) !== undefined,
 });

@@ -20,6 +20,15 @@ test('an owner takes somebody on, changes the role, and shuts them out', async (
   await owner.put(`/users/${made.id}`, { role: 'manager', active: 0 });
   await expect(sana.get('/auth/me')).rejects.toMatchObject({ status: 401 });
   await expect(sana.post('/auth/login', { email: account.username, password })).rejects.toMatchObject({ status: 409 });
+  // Their devices hear that this is about them, by whatever way they ask, and keep no book open. Others hear nothing of it.
+  const login = await sana.send('POST', '/auth/login', { email: account.username, password });
+  const kept = { 'x-kept-tenant': (await owner.get('/auth/me')).tenant_id, 'x-kept-user': made.id };
+  const asked = await server.visitor().send('GET', '/auth/me', undefined, kept);
+  const stranger = await server.visitor().send('GET', '/auth/me');
+  const told = [await sana.send('GET', '/auth/me'), login, asked, stranger].map(
+    async (one) => (await one.json()).ended_for,
+  );
+  expect(await Promise.all(told)).toEqual([made.id, made.id, made.id, undefined]);
   expect(await owner.get('/users')).toMatchObject([{ role: 'owner' }, { id: made.id, active: false }]);
   const { logs } = await owner.get(`/audit-logs/user/${made.id}`);
   expect(logs.at(-1)).toMatchObject({ before_state: { active: true }, after_state: { active: false } });

@@ -10,6 +10,7 @@ import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
+import { endsKeptAccess } from '../session/ended-access.ts';
 import { apiPath } from '../session/uploader/transport.ts';
 import { endAfterWrites } from '../session/writes-first.ts';
 import { captureApiRequestOwner } from './api-request-owner.ts';
@@ -40,6 +41,8 @@ export interface Collaborators {
 const SIGN_IN_PATH = /^\/auth\/(?:login|signup|recover|mfa)(?:\/|$)/;
 /** Whoever signs in may have another business open than this page. */
 const ENTERS_ANY_BUSINESS: ReadonlySet<string> = new Set(['/auth/login', '/auth/signup', '/auth/recover']);
+/** What a network between page and server answers as well, with a page of its own. */
+const GATE: ReadonlySet<number> = new Set([401, 403]);
 const SIGN_IN_SCREEN = /\/(?:login|signup|setup)/;
 
 export function createExchange(platform: Platform, collaborators: Collaborators): Exchange {
@@ -147,19 +150,21 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
       const identity = globalThis.ZarlenTenantSession?.context() ?? null;
       globalThis.ZarlenOfflineAuth?.noteOfflineReferenceAccess(identity, path, allowed);
     };
-    if (answer.status === 401) {
+    // A Wi-Fi that asks for a sign-in answers so, too, and knows nothing about anybody here.
+    if (answer.status === 401 && isJson) {
       const refused = new ApiError('Your session expired. Sign in again; queued offline work has not been deleted.', {
         status: 401,
         code: 'AUTH_REQUIRED',
       });
       currentAuthFailures.add(refused);
       const owner = businessOwner();
-      if (heldAuthority) endAfterWrites(platform, () => owner.holds() && endSession(true));
+      const isShutOut = endsKeptAccess(storage.local, data);
+      if (heldAuthority || isShutOut) endAfterWrites(platform, () => owner.holds() && endSession(true));
       else endSession(false);
       return routes.standIn(call, refused);
     }
-    if (answer.status === 403) noteAccess(false);
-    if (!answer.ok) throw noteSessionTaken(page, refusal(answer.status, data));
+    if (answer.status === 403 && isJson) noteAccess(false);
+    if (!answer.ok && (isJson || !GATE.has(answer.status))) throw noteSessionTaken(page, refusal(answer.status, data));
     if (!isJson) {
       throw new ApiError(
         'Something else answered in place of the server. If your Wi-Fi asks you to sign in, do that, then try again.',

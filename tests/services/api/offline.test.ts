@@ -176,13 +176,16 @@ test('who came in without the server reads copies and saves on the device, thoug
     copyable: () => true,
     recallCopy: async (path: string) => copies.get(path) ?? null,
   });
-  page.network.answer('GET /api/expenses', { status: 401 });
-  page.network.answer('GET /api/bills', { status: 401 });
+  page.network.answer('GET /api/expenses', { status: 401, body: { code: 'AUTH_REQUIRED' } });
+  page.network.answer('GET /api/bills', { status: 401, body: { code: 'AUTH_REQUIRED' } });
   expect(await page.client.get('/expenses')).toEqual([{ id: 'e1' }]);
   await expect(page.client.get('/bills')).rejects.toMatchObject({ code: 'AUTH_REQUIRED' });
   expect(await page.client.post('/expenses', {})).toMatchObject({ entry_id: 'e1' });
-  page.network.answer('POST /api/invoices', { status: 401 });
-  await expect(page.client.post('/invoices', {})).rejects.toMatchObject({ status: 401 });
+  page.network.answer('POST /api/invoices', { status: 401, body: { code: 'AUTH_REQUIRED' } });
+  await expect(page.client.post('/invoices', {})).rejects.toMatchObject({
+    status: 401,
+    body: { code: 'AUTH_REQUIRED' },
+  });
   expect(page.address.hash).toBe('#/sales');
 });
 

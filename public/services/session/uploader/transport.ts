@@ -7,6 +7,7 @@ import { expectedOwner, noteSessionTaken } from '../../../shared/expected-owner.
 import { storeOpenSale } from '../../../shared/sale-draft.ts';
 import { noteServerAnswer } from '../../api/network-manager.ts';
 import { repeatAfterStepUp } from '../../api/step-up.ts';
+import { endsKeptAccess, keptHeaders } from '../ended-access.ts';
 import { endAfterWrites } from '../writes-first.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 
@@ -133,7 +134,11 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
 
       const refusal = noteSessionTaken(page, refusalOf(text, answer.status));
       if (refusal.code === 'DATA_EPOCH_CHANGED') hooks.epochRefused();
-      if (refusal.status === 401 && auth && session && !replaced()) {
+      const isShutOut = endsKeptAccess(platform.storage.local, refusal.body);
+      // They may be at work with the books of this device.
+      if (isShutOut && !session) endAfterWrites(platform, () => !replaced() && live.clear());
+      // A Wi-Fi that asks for a sign-in answers so, too, with a page of its own.
+      if (refusal.status === 401 && auth && session && !replaced() && !isWebPage(text)) {
         // Somebody may have signed in in another tab meanwhile, and asked again the server says so.
         if (!isAgain && !phone) return await requestOnce(path, options, true);
         endAfterWrites(platform, () => !replaced() && live.clear());
@@ -151,7 +156,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
   }
 
   function headersOf({ upload, requestId }: RequestOptions, session: UploaderSession | null): Headers {
-    const headers = new Headers(expectedOwner(session));
+    const headers = new Headers(session ? expectedOwner(session) : keptHeaders(platform.storage.local));
     if (!upload) headers.set('Content-Type', 'application/json');
     if (requestId) headers.set('X-Request-ID', requestId);
     if (phone) headers.set('X-Client-Platform', phone.platform);
@@ -222,9 +227,10 @@ function readAnswer(text: string, status: number): unknown {
   );
 }
 
+const isWebPage = (text: string) => /^\s*</.test(text);
+
 function refusalOf(text: string, status: number): ApiError {
-  const isWebPage = /^\s*</.test(text);
-  const answer = parsed(text) ?? (text && !isWebPage ? { error: text } : {});
+  const answer = parsed(text) ?? (text && !isWebPage(text) ? { error: text } : {});
   const { error, message, code } = isRecord(answer) ? answer : {};
   return new ApiError(refusalText(answer) ?? String(error || message || `HTTP ${status}`), {
     status,
