@@ -112,6 +112,7 @@ test('a hire with a deposit, a late return and damage ends in the ledger as it s
   expect(await balances(owner, '1100', '2300', '4000')).toEqual(['9500.50', '-5000.00', '-9500.50']);
   const unpaid = { code: 'CHARGES_UNPAID', message: expect.stringMatching(/^INV-.+ take that sale back first/) };
   await expect(step('closed'), 'an invoice outlives its agreement').rejects.toMatchObject(unpaid);
+  expect((await owner.get(path)).deposit).toMatchObject({ held_minor: '500000', owed_minor: '950050' });
   await owner.post('/payments', { party_id: customer_id, amount: '9500.50' });
   await expect(step('closed')).rejects.toMatchObject({ code: 'DEPOSIT_HELD' });
   await move('refund', '5000', '2026-03-10');

@@ -32,6 +32,9 @@ const FORMS = {
   },
 } as const;
 
+const STILL_OWED =
+  '{name} still owes {amount}. Keep that much of the deposit back, and record it as a payment on their page, too.';
+
 export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 'refund'): Promise<void> {
   const { page, agreement, leave, saved } = change;
   const { id, version, title, customer_name, asset, currency, deposit } = agreement;
@@ -45,12 +48,14 @@ export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 're
   const held = BigInt(deposit.held_minor);
   const due = kind === 'receipt' ? BigInt(agreement.deposit_minor) - held : held;
   const { note, effect, ...form } = FORMS[kind];
+  const owed = kind === 'refund' && deposit.owed_minor !== '0' && minorMoney(deposit.owed_minor, currency);
   leave();
   return reviewedOperationForm(dialog, {
     ...form,
     key: `rental-${kind}:${id}`,
     path: `/contracts/${id}/deposits`,
-    terms: html`<p>${ownText(customer_name)} · ${ownText(asset.identity)}</p>`,
+    terms: html`<p>${ownText(customer_name)} · ${ownText(asset.identity)}</p>
+      ${safeHtml(owed ? html`<p class="note">${inMarkup([STILL_OWED, { name: customer_name, amount: owed }])}</p>` : '')}`,
     fields: html`<div class="grid2">
       ${safeHtml(operationField('Deposit movement date', html`<input type="date" name="movement_date" required value="${fiscalToday()}">`))}
       ${safeHtml(operationField('Deposit amount', html`<input name="amount" required inputmode="decimal" value="${majorText(due, currency)}" autocomplete="off">`))}

@@ -120,6 +120,7 @@ export const readAgreement = recordOf(
     deposit: recordOf(
       {
         held_minor: must(isDigits, NO_HISTORY),
+        owed_minor: must(isDigits, NO_HISTORY),
         liability_account_id: maybe,
         movements: listOf(movement, NO_HISTORY),
       },

@@ -55,7 +55,7 @@ export function readContract(call: LedgerCall, id: string) {
     currency: call.tenant.currency,
     asset: { id: contract.asset_id, identity: contract.asset_identity },
     taxable: findService(call, String(contract.service_id))?.taxable ?? false,
-    deposit: depositOf(call, id),
+    deposit: depositOf(call, contract),
     charges: charges.map((charge) => tell(charge, 'id from_date to_date net_minor')),
     billings: charges.flatMap((charge) => {
       const sale = saleOf(call, charge);

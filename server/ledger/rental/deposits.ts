@@ -9,6 +9,7 @@ import { majorText } from '../amounts.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { moneySource } from '../money/money-source.ts';
+import { owedByCustomer } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
 import { taxAccounts } from '../tax/tax-accounts.ts';
@@ -63,10 +64,13 @@ const movementsOf = ({ book }: LedgerCall, contractId: string): SqlRow[] =>
 const liabilityOf = (movements: readonly SqlRow[]) =>
   movements.find(({ kind, reversal_id }) => kind !== 'reversal' && !reversal_id)?.liability_account_id ?? null;
 
-export function depositOf(call: LedgerCall, contractId: string) {
-  const movements = movementsOf(call, contractId);
+export function depositOf(call: LedgerCall, { id, customer_id }: SqlRow) {
+  const movements = movementsOf(call, String(id));
+  const owed = owedByCustomer(call, String(customer_id));
   return {
-    held_minor: String(heldDeposit(call, contractId)),
+    held_minor: String(heldDeposit(call, String(id))),
+    /** What the customer owes in all: whoever pays the deposit back has to know. */
+    owed_minor: String(owed > 0n ? owed : 0n),
     liability_account_id: liabilityOf(movements),
     movements: movements.map((row) => tell(row, MOVEMENT)),
   };
