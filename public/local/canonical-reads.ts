@@ -25,7 +25,7 @@ import {
   readCashFlow,
   readCashFlowSeries,
 } from '../shared/journal-cash-flow.ts';
-import { receiptNumberIn } from '../shared/receipt-number.ts';
+import { byReceipt, receiptNumberIn } from '../shared/receipt-number.ts';
 import { type BookReadiness, localBookReadiness } from './book-readiness.ts';
 
 /**
@@ -239,10 +239,10 @@ export function canonicalReads(
     accountLedgerByCode: (code) => ask('localAccountLedgerByCode', code),
     accountPostings: (code) => ask('localAccountPostings', code),
     partyStatement: (partyId) =>
-      ask('localPartyStatement', partyId).map(({ saleNotes, ...line }) => ({
-        ...line,
-        reference: receiptNumberIn(saleNotes) ?? line.reference,
-      })),
+      ask('localPartyStatement', partyId).map(({ saleNotes, ...line }) => {
+        const receipt = receiptNumberIn(saleNotes);
+        return { ...line, reference: receipt ?? line.reference, memo: byReceipt(line.memo, line.reference, receipt) };
+      }),
     partyBalance: (partyId) => ask('localPartyBalance', partyId),
     partyAging: (partyId, isCustomer, asOf) => ask('localPartyAging', partyId, isCustomer, asOf, currency()),
     agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),

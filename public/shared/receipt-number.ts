@@ -13,6 +13,10 @@ export const receiptNumberIn = (notes: unknown): string | undefined =>
 /** The number by which people know a sale: the one on the customer's paper, or else the ledger's. The search knows both. */
 export const calledSale = (number: string, notes: unknown): string => receiptNumberIn(notes) ?? number;
 
+/** What a note says of a sale, such as that it was taken back, by the number on the customer's paper. */
+export const byReceipt = (note: unknown, number: unknown, receipt: string | undefined): string | null =>
+  note == null ? null : receipt ? String(note).replace(String(number), receipt) : String(note);
+
 const START = receiptNote('INV-');
 
 /**

@@ -4,7 +4,7 @@ import { ofContacts } from '../../packages/shared/contact-fields.ts';
 import type { PartyProfile } from '../../public/modules/parties/party-kind.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { Party, PartyStatement } from '../../public/services/party-contract.ts';
-import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
+import { byReceipt, receiptNumberIn } from '../../public/shared/receipt-number.ts';
 import { knownName, normalizeSearch, phoneDigits } from '../../public/shared/search-text.ts';
 import { type Condition, listOf } from '../http/list.ts';
 import { oneOf } from '../http/read.ts';
@@ -92,7 +92,9 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
        e.source_type, e.source_id, s.notes AS sale_notes,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
-       LEFT JOIN sales s ON s.id = e.source_id AND e.source_type = 'sale'
+       -- What takes a sale back is told by the same number.
+       LEFT JOIN journal_entries o ON o.id = e.source_id AND e.source_type = 'reversal'
+       LEFT JOIN sales s ON s.id = COALESCE(o.source_id, e.source_id) AND COALESCE(o.source_type, e.source_type) = 'sale'
        LEFT JOIN server_billings b ON b.sale_id = s.id
      WHERE l.party_id = ? AND l.account_id IN (${controls(type)}) ORDER BY e.entry_date, e.rowid, l.line_no`,
     [party.id ?? null, tenant.id],
@@ -111,15 +113,16 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
   );
   const rows = moving.map(({ id, entry_date, reference, memo, debit, credit, sale_notes, source_type, source_id }) => {
     balance += signed(type, BigInt(String(debit)) - BigInt(String(credit)));
+    const receipt = receiptNumberIn(sale_notes);
     return {
       entry_id: id,
       date: entry_date,
       reference,
-      memo,
+      memo: byReceipt(memo, reference, receipt),
       source_type,
       source_id,
       /** The number on the customer's paper, where a till has sold it. */
-      receipt_no: receiptNumberIn(sale_notes) ?? null,
+      receipt_no: receipt ?? null,
       debit: majorText(call, String(debit)),
       credit: majorText(call, String(credit)),
       balance: majorText(call, balance),

@@ -18,6 +18,7 @@ import type { LedgerCall } from './feed.ts';
 import { warnOfDouble } from './money/double-recordings.ts';
 import { needBookCurrency } from './money/money-source.ts';
 import { findPayable } from './money/settlements.ts';
+import { writeOffsOf } from './money/write-offs.ts';
 import {
   keepDocument,
   type OwnDocument,
@@ -279,6 +280,13 @@ export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: stri
   const document = readOwn<TradeContent>(call, kind, id);
   if (document.status === 'draft')
     refuse(409, 'NOT_POSTED', ['{number} is a draft. Change it instead.', { number: document.number }]);
+  const [writeOff] = document.status === 'void' ? [] : writeOffsOf(call, id);
+  if (writeOff) {
+    refuse(409, 'DOCUMENT_IN_USE', [
+      '{number} belongs to this {kind}. Take it back first.',
+      { number: writeOff.number, kind: [kind] },
+    ]);
+  }
   if (document.status !== 'void' && findPayable(call, kind, id).paidMinor > 0) {
     refuse(409, 'DOCUMENT_PAID', [
       'Something is paid on {document}. On the page of its customer or supplier, take that payment back or off this document first.',

@@ -163,6 +163,15 @@ test('a customer is written what their receipts say, and what is owed in words',
   await owner.put(`/customers/${buyer}`, { name: 'Ayesha', phone: '+92 300 1234567' });
   const { rows } = await owner.get(`/customers/${buyer}/history`);
   expect(rows.map((row: Answer) => row.receipt_no)).toEqual(['TC-7', null]);
+  const wrong = sale('3', { notes: 'Receipt TC-8' });
+  const { id: other } = await owner.post('/customers', { name: 'Bilal' });
+  await till.do(['sale', { ...wrong, customer_id: other }]);
+  await owner.post(`/sales/${wrong.id}/reverse`, {});
+  const taken = (await owner.get(`/customers/${other}/history`)).rows;
+  expect(taken.map((row: Answer) => [row.receipt_no, row.memo])).toEqual([
+    ['TC-8', null],
+    ['TC-8', 'Reversal of TC-8'],
+  ]);
 
   const written = async (message: string) => owner.get(`/whatsapp/customer/${message}/${buyer}`);
   const { message, url } = await written('ledger-statement');

@@ -232,6 +232,8 @@ test('what is written off an invoice is paid on it, and due again once she pays 
   });
   await proved(owner, path, writeOff);
   expect(await owner.get(`/invoices/${invoice.id}`)).toMatchObject({ status: 'paid', amount_due: '0.00' });
+  const undo = owner.post(`/invoices/${invoice.id}/reverse`, { id: randomUUID() });
+  await expect(undo).rejects.toThrow('WO-000001 belongs to this invoice. Take it back first.');
   await proved(owner, `/write-offs/${writeOff.id}/reverse`, { id: randomUUID() });
   expect(await owner.get(`/invoices/${invoice.id}`)).toMatchObject({ status: 'sent', amount_due: '100.00' });
   await expectAgreement(owner);

@@ -11,7 +11,7 @@ export interface StatementRow {
   reference: string | null;
   memo: string | null;
   sourceType: string | null;
-  /** The notes of the sale that the line comes from, only in the statement of a customer or supplier. */
+  /** The notes of the sale that the line comes from or takes back, only in the statement of a customer or supplier. */
   saleNotes?: string | null;
   debitMinor: number;
   creditMinor: number;
@@ -39,7 +39,8 @@ export function localPartyStatement(db: SqliteLike, partyId: string): StatementR
   const notes = new Map(
     db
       .all(
-        `SELECT e.id, s.notes FROM ${LINES} JOIN sales s ON s.id = e.source_id AND e.source_type = 'sale'
+        `SELECT e.id, s.notes FROM ${LINES} LEFT JOIN journal_entries o ON o.id = e.source_id AND e.source_type = 'reversal'
+           JOIN sales s ON s.id = COALESCE(o.source_id, e.source_id) AND COALESCE(o.source_type, e.source_type) = 'sale'
          WHERE l.party_id = ? AND s.notes IS NOT NULL`,
         [partyId],
       )

@@ -18,17 +18,19 @@ export interface WrittenOffPart {
   readonly amount_minor: number;
 }
 
-/** What was given up of a sale, whether it was named or was one of the oldest debts. */
-export const writeOffsOf = ({ book }: Pick<LedgerCall, 'book'>, saleId: string) =>
+/** What was given up of a sale or an invoice, whether it was named or was one of the oldest debts. */
+export const writeOffsOf = ({ book }: Pick<LedgerCall, 'book'>, documentId: string) =>
   book
     .all(
-      `SELECT w.id, w.number, a.amount_minor, l.account_id FROM payment_allocations a
+      `SELECT w.id, w.number, a.amount_minor, l.account_id
+       FROM (SELECT payment_id, amount_minor FROM payment_allocations WHERE sale_id = ?1
+         UNION ALL SELECT payment_id, amount_minor FROM payment_document_allocations WHERE document_id = ?1) a
        JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted'
        JOIN server_documents w ON w.party_id = p.party_id AND +w.kind = 'write_off' AND w.content ->> 'settlement_id' = p.id
        JOIN journal_entries e ON e.source_type = 'write_off' AND e.source_id = w.id
        JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0 AND l.party_id IS NULL
-       WHERE a.sale_id = ? AND w.status <> 'void' ORDER BY w.document_date, w.rowid`,
-      [saleId],
+       WHERE w.status <> 'void' ORDER BY w.document_date, w.rowid`,
+      [documentId],
     )
     .map((row) => ({
       id: String(row.id),
