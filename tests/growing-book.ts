@@ -25,6 +25,8 @@ const OF_THE_WHOLE = [
   /AS category, SUM\(|GROUP BY kind, entity_id UNION ALL/,
   // How many entries there are: SQLite counts a whole table by its smallest index, page by page.
   /^SELECT \(SELECT COUNT\(\*\) FROM journal_entries\) - \(SELECT/,
+  // Few sales are ever taken back, and their index has no others.
+  /AS taken_back_on FROM sales/,
   // Only open orders are in that index.
   /status NOT IN \('settled', 'cancelled'\)/,
   // Only looked for when a row was missing before.

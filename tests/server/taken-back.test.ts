@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { LocalDatabase } from '../../packages/database/local-database.ts';
+import { salesByDay } from '../../packages/database/reads/trade.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
+import { openSql } from '../database/book.ts';
 import { dice } from '../fakes/dice.ts';
+import { applyPage } from '../sync/appliers/feed.ts';
 import { type Answer, type Client, RefusedCall, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 import { balances, expectAgreement } from './proved.ts';
@@ -203,4 +207,51 @@ test('a sale that was taken back makes the average sale no smaller', async ({ se
     count: 2,
     avg: '200.00',
   });
+});
+
+test('a closed month keeps its sales when one of them is taken back later, on devices too', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { rice: product_id, buyer: customer_id } = await openShop(owner);
+  const sale = { customer_id, tax_rate_ppm: 0, discount: '50', items: [{ product_id, qty: '3', unit_price: '150' }] };
+  await owner.post('/sales', sale);
+  const { id } = await owner.post('/sales', sale);
+  // What brings no revenue makes the average sale no smaller.
+  const accounts = await owner.get('/accounts');
+  const other = accounts.find(({ code }: Answer) => code === '4900');
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const repair = await owner.post('/services', { name: 'Repair', revenue_account_id: other.id, taxable: false });
+  const work = { service_id: repair.id, qty: '1', unit_price: '900' };
+  await owner.post('/sales', { customer_id, tax_rate_ppm: 0, items: [], service_items: [work] });
+
+  const told = async (month: string) => {
+    const days = `from=${month}-01&to=${month}-30`;
+    const { revenue, count, avg } = await owner.get(`/reports/summary?${days}`);
+    const customers = (await owner.get(`/reports/customers?${days}`)).map(
+      (one: Answer) => `${one.sales} ${one.revenue}`,
+    );
+    const goods = (await owner.get(`/reports/products?${days}`)).map((one: Answer) => `${one.qty} ${one.revenue}`);
+    return { revenue, count, avg, customers, goods };
+  };
+  const march = await told('2026-03');
+  expect(march).toMatchObject({ revenue: '800.00', count: 2, avg: '400.00', customers: ['2 800.00'] });
+  expect(march.goods).toContain('6 800.00');
+  server.pass({ days: 25 });
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const months = (await owner.get('/fiscal-periods')).filter(({ end_date }: Answer) => end_date <= '2026-03-31');
+  for (const month of months.reverse()) await owner.post(`/fiscal-periods/${month.id}/close`, {});
+  await owner.post(`/sales/${id}/reverse`, { reason: 'It never happened' });
+  expect(await told('2026-03')).toEqual(march);
+  expect(await told('2026-04')).toMatchObject({ revenue: '-400.00', count: 0, goods: ['-3 -400.00'] });
+
+  const { tenant_id: tenantId } = await owner.get('/auth/me');
+  const identity = { tenantId, userId: 'owner', deviceId: 'till', functionalCurrency: 'PKR' };
+  const till = new LocalDatabase(openSql(), identity);
+  till.migrate();
+  const { changes, cursor } = await owner.get('/sync/pull?since=0&limit=500');
+  applyPage(till, changes, cursor);
+  expect(salesByDay(till.db)).toEqual([
+    { day: '2026-03-10', count: 3, gross: 170_000n, tax: 0n },
+    { day: '2026-04-04', count: -1, gross: -40_000n, tax: 0n },
+  ]);
 });

@@ -48,6 +48,24 @@ export function salesOn(db: SqliteLike, day: string, groupOf?: (code: string) =>
 
 const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
 
+/**
+ * Sales that were taken back on a later day than their own: their month was closed by then. They stay in what is said of it, and come
+ * off on that day.
+ */
+const TAKEN_BACK_LATER = `
+  SELECT s.*, MAX(r.entry_date) AS taken_back_on FROM sales s
+  CROSS JOIN journal_entries e ON e.source_type = 'sale' AND e.source_id = s.id
+  CROSS JOIN journal_entries r ON r.source_type = 'reversal' AND r.source_id = e.id AND r.entry_date > s.sale_date
+  WHERE (s.status = 'void' OR s.sync_state = 'deleted') GROUP BY s.id`;
+
+/** The sales that count for a business (?1) in the days from ?2 to ?3, and how often: once, or once less where one is taken back. */
+export const SOLD_IN_DAYS = `
+  SELECT id, 1 AS times FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK}
+  UNION ALL
+  SELECT * FROM (
+    SELECT id, (sale_date BETWEEN ?2 AND ?3) - (taken_back_on BETWEEN ?2 AND ?3) AS times FROM (${TAKEN_BACK_LATER}))
+  WHERE times <> 0`;
+
 /** What the sales of a day came to, with tax and before returns. */
 export interface SalesDay {
   readonly day: string;
@@ -66,24 +84,29 @@ export function salesByDay(db: SqliteLike, takenBack: readonly string[] = []): S
       FROM (
         SELECT sale_date, sales, subtotal_minor, discount_minor, tax_minor FROM sales_days
         UNION ALL
+        SELECT iif(times = 1, sale_date, taken_back_on), times, times * subtotal_minor, times * discount_minor, times * tax_minor
+        FROM (${TAKEN_BACK_LATER}) CROSS JOIN (SELECT 1 AS times UNION ALL SELECT -1)
+        UNION ALL
         SELECT sale_date, -1, -subtotal_minor, -discount_minor, -tax_minor FROM sales
         WHERE id IN (SELECT value FROM json_each(?)) AND NOT ${TAKEN_BACK})
       GROUP BY sale_date)
-    WHERE sales > 0`,
+    WHERE sales <> 0 OR gross <> 0`,
     [JSON.stringify(takenBack)],
   );
   const days: [day: string, count: number, gross: string, tax: string][] = JSON.parse(String(found?.days));
   return days.map(([day, count, gross, tax]) => ({ day, count, gross: BigInt(gross), tax: BigInt(tax) }));
 }
 
-const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE ${TAKEN_BACK})`;
-const OF_SOME_DAYS = `sale_id IN (
-  SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK})`;
+/** Lines with how often each counts. */
+const ofAllTime = (table: Lines) =>
+  `(SELECT 1 AS times) CROSS JOIN ${table} WHERE sale_id NOT IN (SELECT id FROM sales WHERE ${TAKEN_BACK})`;
+const ofSomeDays = (table: Lines) => `(${SOLD_IN_DAYS}) sold CROSS JOIN ${table} l ON l.sale_id = sold.id`;
 
-const linesBy = (table: Lines, id: string, cost: string, which: string) => `
-  SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor) AS listed, SUM(discount_minor) AS discount,
-    SUM(tax_minor) AS tax, iif(COUNT(${cost}) = COUNT(*), SUM(${cost}), NULL) AS cost
-  FROM ${table} WHERE ${which} GROUP BY ${id}`;
+const linesBy = (lines: string, id: string, cost: string) => `
+  SELECT ${id} AS id, SUM(times * qty_scaled) AS quantity, SUM(times * line_total_minor) AS listed,
+    SUM(times * discount_minor) AS discount, SUM(times * tax_minor) AS tax,
+    iif(COUNT(${cost}) = COUNT(*), SUM(times * ${cost}), NULL) AS cost
+  FROM ${lines} GROUP BY ${id}`;
 type Lines = 'sale_items' | 'sale_service_items';
 
 /** The book keeps the sums of all time (`migrations/sold.ts`). */
@@ -106,7 +129,7 @@ const taxesOf = (goods: string, services: string) => `
  * Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. One bill may
  * have both kinds: then all its lines are given.
  */
-const taxesInSome = (some: string) => {
+const taxesInSome = (sales: string) => {
   const total = (table: Lines) =>
     `COALESCE((SELECT SUM(line_total_minor) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
   const linesIn = (table: Lines, id: string) => `
@@ -115,14 +138,14 @@ const taxesInSome = (some: string) => {
   return `
     WITH holding AS MATERIALIZED (
       SELECT * FROM (
-        SELECT id, tenant_id, tax_minor AS charged, discount_minor AS discount,
+        SELECT s.id, times, tenant_id, tax_minor AS charged, discount_minor AS discount,
           ${total('sale_items')} + ${total('sale_service_items')} - subtotal_minor AS inside
-        FROM sales s WHERE ${some} AND tax_minor > 0)
+        FROM ${sales} AND tax_minor > 0)
       WHERE inside > 0
     ), lines AS (${linesIn('sale_items', 'product_id')} UNION ALL ${linesIn('sale_service_items', 'service_id')})
     SELECT (SELECT json_group_object(item, tax) FROM (
-        SELECT item, SUM(tax) AS tax FROM lines WHERE inside = charged GROUP BY item)) AS taxes,
-      (SELECT json_group_array(json_array(id, inside, discount, item, amount, off, tax)) FROM lines
+        SELECT item, SUM(times * tax) AS tax FROM lines WHERE inside = charged GROUP BY item)) AS taxes,
+      (SELECT json_group_array(json_array(id, inside, discount, item, amount, off, tax, times)) FROM lines
         WHERE inside <> charged) AS mixed`;
 };
 
@@ -131,9 +154,12 @@ type Sums = [id: string, quantity: number, revenue: number, cost: number | null]
 const REVENUE = 2;
 const COST = 3;
 
-const serviceNamesOf = (which: string) => `
+const SALES_OF_SOME_DAYS = `(${SOLD_IN_DAYS}) sold CROSS JOIN sales s ON s.id = sold.id`;
+const SALES_OF_ALL_TIME = `(SELECT 1 AS times) CROSS JOIN sales s WHERE NOT ${TAKEN_BACK}`;
+
+const serviceNamesOf = (lines: string) => `
   SELECT service_id AS id, MIN(description) AS description, (SELECT notes FROM sales WHERE id = sale_id) AS notes
-  FROM sale_service_items WHERE ${which} GROUP BY service_id`;
+  FROM ${lines} GROUP BY service_id`;
 
 /** Billed work follows the name of its service: with its day, or with its project, which the sale notes too. */
 function serviceName(description: string, notes: string): string {
@@ -150,6 +176,7 @@ type MixedLine = [
   amount: number,
   discount: number,
   tax: number,
+  times: number,
 ];
 
 /**
@@ -165,6 +192,7 @@ function addMixed(taxes: Map<string, number>, lines: readonly MixedLine[]): void
   }
   for (const bill of bills.values()) {
     const [[, inside, allDiscounts] = ['', 0, 0]] = bill;
+    const times = bill[0]?.[7] ?? 1;
     const before = bill.reduce((total, [, , , , amount, discount]) => total + amount - discount, 0);
     const after = before - allDiscounts + bill.reduce((total, [, , , , , discount]) => total + discount, 0);
     let left = inside;
@@ -177,11 +205,11 @@ function addMixed(taxes: Map<string, number>, lines: readonly MixedLine[]): void
     for (const { item, tax } of byRate) {
       if (tax > left) continue;
       left -= tax;
-      taxes.set(item, (taxes.get(item) ?? 0) + tax);
+      taxes.set(item, (taxes.get(item) ?? 0) + times * tax);
     }
     // Of very small amounts no rate can be told. The sum is right all the same.
     const [first] = byRate;
-    if (first) taxes.set(first.item, (taxes.get(first.item) ?? 0) + left);
+    if (first) taxes.set(first.item, (taxes.get(first.item) ?? 0) + times * left);
   }
 }
 
@@ -280,11 +308,10 @@ const TAKEN_BACK_SINCE: Sums = ['', 0, 0, 0];
 const asText = (column: string) => `CAST(SUM(${column}) AS TEXT) AS ${column}`;
 
 function wholeGoodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
-  const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
+  const linesOf = days ? ofSomeDays : ofAllTime;
   const given = days ? [tenantId, days.from, days.to] : [];
-  const onThem = days ? 'sale_date BETWEEN ?2 AND ?3' : 'TRUE';
-  const goodsOf = days ? linesBy('sale_items', 'product_id', 'cogs_minor', which) : GOODS_OF_ALL_TIME;
-  const servicesOf = linesBy('sale_service_items', 'service_id', '0', which);
+  const goodsOf = days ? linesBy(linesOf('sale_items'), 'product_id', 'cogs_minor') : GOODS_OF_ALL_TIME;
+  const servicesOf = linesBy(linesOf('sale_service_items'), 'service_id', '0');
   let listed = 0n;
   const sumsIn = (sold: string): Sums[] => {
     const found = db.get(sumsOf(sold), given);
@@ -295,21 +322,23 @@ function wholeGoodsSold(db: SqliteLike, tenantId: string, days?: { from: string;
   const uncosted = uncostedOf(db);
   for (const sums of goods) if (uncosted.has(sums[0])) sums[COST] = null;
   const services = sumsIn(servicesOf);
-  const described = services.length > 0 ? db.all(serviceNamesOf(which), given) : [];
+  const described = services.length > 0 ? db.all(serviceNamesOf(linesOf('sale_service_items')), given) : [];
   const serviceNames = new Map(
     described.map(({ id, description, notes }) => [id, serviceName(String(description ?? ''), String(notes ?? ''))]),
   );
   const all = db.get(
-    `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue, CAST(SUM(subtotal_minor) AS TEXT) AS subtotal,
-       CAST(SUM(tax_minor) AS TEXT) AS tax FROM sales_days
-     WHERE ${onThem}`,
+    `SELECT CAST(SUM(times * (subtotal_minor - discount_minor)) AS TEXT) AS revenue,
+       CAST(SUM(times * subtotal_minor) AS TEXT) AS subtotal, CAST(SUM(times * tax_minor) AS TEXT) AS tax
+     FROM ${days ? SALES_OF_SOME_DAYS : '(SELECT 1 AS times) CROSS JOIN sales_days'}`,
     given,
   );
   const taxInside = listed - minorColumn(all?.subtotal);
   if (taxInside !== 0n) {
     const isEverywhere = taxInside === minorColumn(all?.tax);
     const found = db.get(
-      isEverywhere ? taxesOf(goodsOf, servicesOf) : taxesInSome(`NOT ${TAKEN_BACK} AND ${onThem}`),
+      isEverywhere
+        ? taxesOf(goodsOf, servicesOf)
+        : taxesInSome(days ? `${SALES_OF_SOME_DAYS} WHERE TRUE` : SALES_OF_ALL_TIME),
       given,
     );
     const taxes = new Map<string, number>(Object.entries(JSON.parse(String(found?.taxes))));

@@ -59,24 +59,6 @@ interface Days {
 const INVOICES = `FROM server_documents d
   WHERE d.tenant_id = ?1 AND d.kind = 'invoice' AND d.document_date BETWEEN ?2 AND ?3 AND d.status NOT IN ('void', 'draft')`;
 
-/** How much was sold in these days, at the counter or by invoice. */
-export function countSold(call: ReadCall, { from, to }: Days): number {
-  const invoices = call.book.get(`SELECT COUNT(*) AS count ${INVOICES}`, [call.tenant.id, from, to]);
-  return SALES.count(call, { status: 'posted', from, to }) + Number(invoices?.count);
-}
-
-/** The same by customer. */
-export function countSoldTo({ book, tenant }: ReadCall, { from, to }: Days): Map<unknown, number> {
-  const rows = book.all(
-    `SELECT party, COUNT(*) AS count FROM (
-       SELECT customer_id AS party FROM sales
-       WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND status = 'posted' AND sync_state <> 'deleted'
-       UNION ALL SELECT d.party_id ${INVOICES}) GROUP BY party`,
-    [tenant.id, from, to],
-  );
-  return new Map(rows.map(({ party, count }) => [party, Number(count)]));
-}
-
 /** What of the sales and invoices of these days has come in as money, and what is still due. */
 export function paidSales(call: ReadCall, { from, to }: Days) {
   const [sales] = SALES.groups(

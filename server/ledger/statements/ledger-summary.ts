@@ -8,7 +8,6 @@ import type { LedgerCall } from '../feed.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { PRODUCTS } from '../products.ts';
 import { PURCHASES } from '../purchases/purchases.ts';
-import { countSold } from '../sales/sales.ts';
 import {
   type AccountSums,
   accountSums,
@@ -19,6 +18,7 @@ import {
   periodSums,
   totalOf,
 } from './account-sums.ts';
+import { countSold } from './earned.ts';
 
 /** As the first day of a period, it stands for the whole book. */
 const BEGINNING = '0001-01-01';
@@ -96,7 +96,8 @@ export function resultFigures(call: LedgerCall, accounts: readonly AccountSums[]
 /** The page that staff begin with: what the period brought by the ledger, and how much there is of what the business works with. */
 export function readDashboard(call: ReadCall, { from = call.today, to = call.today }: Days) {
   needOrder({ from, to });
-  const figures = resultFigures(call, periodSums(call, { from, to }));
+  const accounts = periodSums(call, { from, to });
+  const figures = resultFigures(call, accounts);
   const bought = { status: 'posted', from, to } as const;
   const [purchased] = PURCHASES.groups(call, bought, 'r.status', 'CAST(SUM(r.total_minor) AS TEXT) AS total');
   return {
@@ -112,7 +113,7 @@ export function readDashboard(call: ReadCall, { from = call.today, to = call.tod
     net_profit_minor: String(figures.net),
     uncosted_goods: soldWithoutCost(call.book, { from, to }),
     product_count: PRODUCTS.count(call, { status: 'active' }),
-    sales_count: countSold(call, { from, to }),
+    sales_count: countSold(call, earnedAndSpent(call, accounts).income, { from, to }),
     low_stock_count: PRODUCTS.count(call, { status: 'active', low: '1' }),
     document_evidence: { purchases_minor: String(purchased?.total ?? 0) },
   };

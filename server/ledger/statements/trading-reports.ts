@@ -3,7 +3,7 @@ import { isBroughtIn } from '../../../packages/database/brought-in.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
 import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
-import { goodsSold } from '../../../packages/database/reads/trade.ts';
+import { goodsSold, SOLD_IN_DAYS } from '../../../packages/database/reads/trade.ts';
 import { soldWithoutCost } from '../../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
@@ -11,10 +11,11 @@ import type { ReadCall } from '../../http/route.ts';
 import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
 import { controls } from '../parties.ts';
-import { countSold, countSoldTo, paidSales } from '../sales/sales.ts';
+import { paidSales } from '../sales/sales.ts';
 import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 import { type AccountSums, accountSums, needOrder, periodSums } from './account-sums.ts';
 import { bestSellers } from './day-activity.ts';
+import { countSold, EARNED, idsOf, SALES } from './earned.ts';
 import { earnedAndSpent, resultFigures } from './ledger-summary.ts';
 
 /** How a period went: the figures of the profit and loss, by day, by product and by customer. */
@@ -25,16 +26,8 @@ interface Period {
 }
 
 /** The accounts of the revenue, for a question. */
-const revenueAccounts = (call: ReadCall, { from, to }: Period): string =>
-  JSON.stringify(earnedAndSpent(call, periodSums(call, { from, to })).income.map(([{ account }]) => account.id));
-
-/** Each entry of the period that posted to the revenue, with what it brought. What the business began its book with isn't earned. */
-const EARNED = `
-  SELECT e.id, e.entry_date AS day, SUM(l.credit_minor - l.debit_minor) AS revenue
-  FROM ${ENTRIES_WITH_LINES}
-  WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND NOT ${isBroughtIn('e')}
-    AND +l.account_id IN (SELECT value FROM json_each(?4))
-  GROUP BY e.id`;
+const revenueAccounts = (call: ReadCall, days: Period): string =>
+  idsOf(earnedAndSpent(call, periodSums(call, days)).income);
 
 export function readTradingSummary(call: ReadCall, { from, to }: Period) {
   needOrder({ from, to });
@@ -44,7 +37,7 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
   const payable = book.all(POSTED_TAX_ACCOUNTS.output, [tenant.id]).map(({ id }) => id);
   const tax = accounts.filter(({ account }) => payable.includes(account.id)).reduce((sum, one) => sum - one.period, 0n);
   const balances = accountSums(call, { to });
-  const count = countSold(call, { from, to });
+  const count = countSold(call, earnedAndSpent(call, accounts).income, { from, to });
   const money = moneyWriter(call);
   return {
     source: 'ledger',
@@ -79,7 +72,8 @@ const TOP = 5;
 export function readToday(call: ReadCall) {
   const { today, tenant } = call;
   const days = { from: today, to: today };
-  const { revenue, gross } = resultFigures(call, periodSums(call, days));
+  const accounts = periodSums(call, days);
+  const { revenue, gross } = resultFigures(call, accounts);
   const { received, due } = paidSales(call, days);
   const money = moneyWriter(call);
   return {
@@ -88,7 +82,7 @@ export function readToday(call: ReadCall) {
     day: today,
     today_sales: {
       revenue: money(revenue),
-      count: countSold(call, days),
+      count: countSold(call, earnedAndSpent(call, accounts).income, days),
       profit: money(gross),
       received: money(received),
       due: money(due),
@@ -134,10 +128,10 @@ export function readProductSales(call: ReadCall, days: Period) {
 /** What discounts on whole bills took off each product and service. */
 function discountsOnBills({ book, tenant }: ReadCall, { from, to }: Period): Map<string, bigint> {
   const linesOf = (table: string, item: string) => `
-    SELECT s.id, s.discount_minor AS discount, l.${item} AS item, l.line_total_minor - l.discount_minor AS net, l.discount_minor AS off
-    FROM sales s JOIN ${table} l ON l.tenant_id = s.tenant_id AND l.sale_id = s.id
-    WHERE s.tenant_id = ?1 AND s.sale_date BETWEEN ?2 AND ?3 AND s.discount_minor > 0
-      AND s.status <> 'void' AND s.sync_state <> 'deleted'`;
+    SELECT s.id, times, s.discount_minor AS discount, l.${item} AS item, l.line_total_minor - l.discount_minor AS net, l.discount_minor AS off
+    FROM (${SOLD_IN_DAYS}) sold CROSS JOIN sales s ON s.id = sold.id
+      CROSS JOIN ${table} l ON l.tenant_id = s.tenant_id AND l.sale_id = s.id
+    WHERE s.discount_minor > 0`;
   const lines = book.all(
     `${linesOf('sale_items', 'product_id')} UNION ALL ${linesOf('sale_service_items', 'service_id')}`,
     [tenant.id, from, to],
@@ -155,7 +149,7 @@ function discountsOnBills({ book, tenant }: ReadCall, { from, to }: Period): Map
     if (onWhole <= 0n || sum(nets) <= 0n) continue;
     for (const [at, share] of allocateProportionalMinor(onWhole, nets).entries()) {
       const item = String(bill[at]?.item);
-      found.set(item, (found.get(item) ?? 0n) + share);
+      found.set(item, (found.get(item) ?? 0n) + minorColumn(bill[at]?.times) * share);
     }
   }
   return found;
@@ -167,8 +161,8 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   const { book, tenant } = call;
   const money = moneyWriter(call);
   const earned = book.all(
-    `SELECT party, CAST(SUM(revenue) AS TEXT) AS revenue FROM (
-       SELECT MIN(l.party_id) AS party, SUM(iif(l.account_id IN (SELECT value FROM json_each(?4)), l.credit_minor - l.debit_minor, 0)) AS revenue
+    `SELECT party, CAST(SUM(revenue) AS TEXT) AS revenue, SUM(sales) AS sales FROM (
+       SELECT MIN(l.party_id) AS party, ${SALES} AS sales, SUM(iif(l.account_id IN (SELECT value FROM json_each(?4)), l.credit_minor - l.debit_minor, 0)) AS revenue
        FROM ${ENTRIES_WITH_LINES}
        WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND NOT ${isBroughtIn('e')}
        GROUP BY e.id HAVING MIN(l.party_id) = MAX(l.party_id) AND MAX(l.account_id IN (SELECT value FROM json_each(?4)))
@@ -185,15 +179,14 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   const named = book.all("SELECT id, display_name FROM parties WHERE tenant_id = ? AND party_type = 'customer'", [
     tenant.id,
   ]);
-  const counts = countSoldTo(call, { from, to });
   const names = new Map(named.map(({ id, display_name }) => [id, display_name]));
   return earned
     .filter(({ party }) => names.has(party ?? null))
     .sort((one, other) => Number(minorColumn(other.revenue) - minorColumn(one.revenue)))
-    .map(({ party = null, revenue }) => ({
+    .map(({ party = null, revenue, sales }) => ({
       customer_id: party,
       customer_name: names.get(party),
-      sales: counts.get(party) ?? 0,
+      sales: Math.max(0, Number(sales)),
       revenue: money(revenue),
       due: money(dues.get(party) ?? 0),
     }));
