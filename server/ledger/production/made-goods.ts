@@ -104,9 +104,9 @@ export function changePast(call: LedgerCall, order: SqlRow, change: () => void):
   keepLatestCost(call, String(order.product_id));
 }
 
-/** The account of the work in progress to which material or finished goods belong. */
-export function workAccountOf(call: LedgerCall, type: string, id: string): string {
+/** The account of the work in progress to which material or finished goods belong; none for material that was taken back. */
+export function workAccountOf(call: LedgerCall, type: string, id: string): string | undefined {
   const table = type === 'production_issue' ? 'production_material_issues' : 'production_completions';
   const row = call.book.get(`SELECT production_order_id AS id FROM ${table} WHERE id = ?`, [id]);
-  return accountOfWork(call, String(row?.id));
+  return row && accountOfWork(call, String(row.id));
 }

@@ -411,10 +411,11 @@ export function undoProductionCost(call: Call, id: string): void {
     ]);
   }
   if (part === 'material') {
+    // The entry itself is taken back by whoever asks for this; its cost may have been put right since.
+    const [, ...later] = entriesOf(call, 'production_issue', id);
     returnStock(call, 'production_issue', id);
     publishMovements(call, 'production_issue', id);
-    // The entry itself is taken back by whoever asks for this; its cost may have been put right since.
-    for (const later of entriesOf(call, 'production_issue', id).slice(1)) reverseJournalEntry(call, later);
+    for (const one of later) reverseJournalEntry(call, one);
   }
   book.run(
     `UPDATE production_orders SET actual_${part}_minor = actual_${part}_minor - ?, status = 'in_progress', actual_end = NULL

@@ -206,7 +206,7 @@ export function postDifference(call: LedgerCall, { more, other, ...entry }: Diff
 function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): string | undefined {
   if (type === 'stock_transfer') return undefined;
   if (type === 'opening_balance') return '3900';
-  if (type === 'production_issue' || type === 'production_completion') return workAccountOf(call, type, id);
+  if (type === 'production_issue' || type === 'production_completion') return workAccountOf(call, type, id) ?? '5000';
   if (type !== 'stock_adjustment') return '5000';
   // A first count is posted against 3900, as goods that were there when the book began.
   const opened = call.book.get(
