@@ -25,7 +25,6 @@ const PARTS_OF_DAY = [
   'in the evening',
   'at night',
 ] as const;
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const MOMENT = /^(\d{4}-\d\d-\d\d)(?:(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:\d\d)?)?$/;
 
 /**
@@ -76,15 +75,7 @@ function date(value: unknown): string {
   if (!value) return UNKNOWN;
   const moment = readMoment(value);
   if (!moment) return String(value);
-  const day = dayOf(moment);
-  const language = globalThis.ZarlenI18n?.language() ?? 'en';
-  return language === 'en' ? englishDay(day) : dayIn(language, day);
-}
-
-/** The month by its name: nobody has to know whether 01/05 is in January or in May. */
-function englishDay(day: string): string {
-  const [year, month, date] = day.split('-').map(Number);
-  return `${date} ${MONTHS[(month ?? 1) - 1]} ${year}`;
+  return dayIn(globalThis.ZarlenI18n?.language() ?? 'en', dayOf(moment));
 }
 
 /** Hour and minute, by 12 or 24 hours as on this device. Empty when the text holds no time. */

@@ -1,5 +1,4 @@
 import type { MessageValues } from '../shared/fill-message.ts';
-import { fmt } from './fmt.ts';
 import type { LanguageCode } from './languages.ts';
 
 const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
@@ -41,17 +40,23 @@ export function valuesIn(code: string, values: MessageValues | undefined): Messa
 /** A calendar day as the language writes it, in English like every other date of the device. What is no day stays as it is. */
 export function dayIn<Value>(code: string, day: Value): Value | string {
   if (typeof day !== 'string' || !DAY_TEXT.test(day)) return day;
-  const locale = LOCALES[code];
-  if (!locale) return fmt.date(day);
   const noon = new Date(`${day}T12:00:00Z`);
   // A day that its month doesn't have would become one of the next month.
   if (Number.isNaN(noon.getTime()) || !noon.toISOString().startsWith(day)) return day;
+  const locale = LOCALES[code];
+  if (!locale) return englishDay(day);
   try {
     const written = write(noon, [locale, FALLBACK], DAY);
     return RIGHT_TO_LEFT + (STRANGE_DAY.test(written) ? write(noon, [FALLBACK], DAY) : written);
   } catch {
     return day;
   }
+}
+
+/** The month by its name: nobody has to know whether 01/05 is in January or in May. */
+function englishDay(day: string): string {
+  const [year, month, date] = day.split('-').map(Number);
+  return `${date} ${MONTHS[(month ?? 1) - 1]} ${year}`;
 }
 
 /**
@@ -79,6 +84,7 @@ export function monthIn(code: string, month: string): string {
   }
 }
 
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const DAY_TEXT = /^\d{4}-\d{2}-\d{2}$/;
 const DAY = { day: 'numeric', month: 'short', year: 'numeric' } as const;
 const MONTH = { month: 'long', year: 'numeric' } as const;

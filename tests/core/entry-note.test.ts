@@ -18,7 +18,7 @@ vi.stubGlobal('ZarlenI18n', {
 test('what an automatic entry says is stored in English and read in Urdu; what people wrote stays', () => {
   const values = { name: 'Oven', month: 'December 2026', from: '1 Dec 2026', to: '31 Dec 2026', reference: 'JV-7' };
   for (const note of ENTRY_NOTES) {
-    const stored = entryNote(note, { ...values, account: 'Cash', order: 'MO-1: late' });
+    const stored = entryNote(note, { ...values, account: 'Cash', order: 'MO-1: late', number: 'INV-1' });
     expect(terms.has(note), note).toBe(true);
     expect(sayNote(stored), stored).not.toMatch(/December|\b(of|to|for|from)\b/);
   }

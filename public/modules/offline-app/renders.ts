@@ -77,7 +77,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   payroll: { draws: [['renderPayroll']], asks: [['checkPayrollGate']] },
   reports: { draws: [['renderDateLines'], ['buildHub']] },
   report: { draws: [['drawReport']], asks: [['askForReport']] },
-  boardpack: { draws: [['renderBoardPack']], redraw: 'server', asks: [['askForBoardPack']] },
+  boardpack: { draws: [['renderBoardPack']] },
   // Its cards end with the connection and the lock.
   settings: { draws: [['gstUI']], redraw: 'always', asks: [['showTimeZone']] },
   // What waits is counted late while somebody sells, and here people rely on it.

@@ -1,15 +1,26 @@
 import type { Phrase, Speech } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
-import type { CollectionReport } from '../parties/collection-report.ts';
 import type { BoardPack } from '../reports/board-pack.ts';
 import type { Settled } from '../reports/panel-read.ts';
 
-/** A month for the board, with what the server says of customers and suppliers and what somebody has added. */
+/** A month for the board, with who owed what on its last day. */
+export interface BoardMonth extends BoardPack {
+  readonly customers: Settled<OwingParties>;
+  readonly suppliers: Settled<OwingParties>;
+}
+
+/** Who owes the business, or is owed: the largest first. Minor units. */
+export interface OwingParties {
+  readonly rows: readonly { readonly name: string; readonly late: bigint; readonly total: bigint }[];
+  /** What is more than 30 days late. */
+  readonly late: bigint;
+  /** Less what was paid ahead, as each of them has it. */
+  readonly total: bigint;
+}
+
+/** The month, and what somebody has added. */
 export interface BoardPackContent {
-  readonly pack: BoardPack;
-  /** Undefined without a connection. */
-  readonly customers: Settled<CollectionReport> | undefined;
-  readonly suppliers: Settled<CollectionReport> | undefined;
+  readonly pack: BoardMonth;
   /** What the figures say by themselves, then the person's own words. */
   readonly remarks: readonly Phrase[];
   readonly note: string;
@@ -54,8 +65,13 @@ const THREE = { columnWidths: [223, 150, 150], amountColumns: [1, 2] };
 
 export const CASH_GAP = 'Opening plus money in less money out does not equal closing.';
 export const BALANCED = 'Assets equal liabilities plus equity.';
-/** In the balance sheet it stands apart. */
-export const NET_OF_ADVANCES = 'less what was paid ahead';
+
+/** Who owes us, and whom we owe: their total is that of the balance sheet, where what was paid ahead stands apart. */
+export const PARTY_PAGES = {
+  customers: { total: 'Total receivable', balance: 'Owed to us', line: 'receivable' },
+  suppliers: { total: 'Total payable', balance: 'We owe', line: 'payable' },
+} as const;
+export const LATE = 'Over 30 days late';
 export const UNBALANCED = 'Assets do not equal liabilities plus equity. Check the books before sharing.';
 
 /** " (+12.5%)"; nothing where there was nothing to compare with. */
@@ -96,7 +112,7 @@ export function boardPackPapers(content: BoardPackContent, words: BoardPackWords
   });
 }
 
-function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackContent, words: BoardPackWords): Section[] {
+function sectionsOf({ pack, remarks, note }: BoardPackContent, words: BoardPackWords): Section[] {
   const { say, amount, month, monthBefore, date } = words;
   const { summary, cash, pl, previous, bs, checks } = pack;
   const ownLines = note.split('\n').filter((line) => line.trim() !== '');
@@ -142,8 +158,8 @@ function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackCont
       strong: [4, 9],
       notes: say(bs.balanced ? BALANCED : UNBALANCED),
     },
-    partySection(customers, 'Total receivable', words),
-    partySection(suppliers, 'Total payable', words),
+    partySection(pack, 'customers', words),
+    partySection(pack, 'suppliers', words),
     {
       columns: ['Note'],
       columnWidths: [523],
@@ -153,17 +169,30 @@ function sectionsOf({ pack, customers, suppliers, remarks, note }: BoardPackCont
   ];
 }
 
-function partySection(report: Settled<CollectionReport> | undefined, total: string, { say }: BoardPackWords): Section {
-  const frame = { ...THREE, columns: ['Name', 'Overdue', 'Balance'] };
-  if (!report?.ok) return { ...frame, rows: [], notes: say(report ? 'Unavailable' : 'Needs a connection') };
-  const { rows, as_of: date, ...dues } = report.value;
+function partySection(
+  pack: BoardMonth,
+  side: keyof typeof PARTY_PAGES,
+  { say, amount, date }: BoardPackWords,
+): Section {
+  const frame = { ...THREE, columns: ['Name', LATE, 'Balance'] };
+  const parties = pack[side];
+  if (!parties.ok) return { ...frame, rows: [], notes: say('Unavailable') };
+  const { rows, late, total } = parties.value;
+  const { total: label, balance, line } = PARTY_PAGES[side];
+  const ahead = pack.bs[line] - total;
   return {
     ...frame,
     rows: [
-      ...rows.map((party) => [party.name ?? '', party.overdue, party.total]),
-      [say(total), dues.overdue, dues.total],
+      ...rows.map((party) => [party.name, amount(party.late), amount(party.total)]),
+      [say(label), amount(late), amount(total)],
     ],
     strong: [rows.length],
-    notes: `${say(['As of {date}', { date }])} · ${say(NET_OF_ADVANCES)}`,
+    ...(ahead !== 0n && {
+      totals: [
+        ['Paid ahead', amount(ahead)],
+        [balance, amount(pack.bs[line])],
+      ],
+    }),
+    notes: say(['As of {date}', { date }]),
   };
 }

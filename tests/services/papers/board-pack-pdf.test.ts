@@ -3,7 +3,6 @@ import { expect, test } from 'vitest';
 import { speechIn } from '../../../public/core/phrases.ts';
 import { boardPackPapers } from '../../../public/services/papers/board-pack-paper.ts';
 import { renderBoardPackPdf } from '../../../public/services/papers/board-pack-pdf.ts';
-import type { CollectionReport } from '../../../public/services/parties/collection-report.ts';
 import { boardPack } from '../../../public/services/reports/board-pack.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 import { unicodeFont, watchText } from './pdf-fixture.ts';
@@ -23,25 +22,24 @@ const report = {
   expensesMinor: '0',
   netMinor: '0',
 };
-const dues = { total: '1250.50', overdue: '250.00', due_today: '0', upcoming: '0', no_due_date: '1000.50' };
-const party = { id: '1', name: 'Ayesha', ...dues, oldest_due_date: null, newest_due_date: null };
+const party = { name: 'Ayesha', late: 25_000n, total: 125_050n };
 
 test('the whole pack is numbered through, keeps a long list in order and says what is missing', async () => {
   const drawn = watchText();
-  const customers: CollectionReport = {
-    as_of: '2026-04-01',
-    currency: 'PKR',
-    unclassified: '0',
-    dated_ahead: '0',
-    balances: {},
-    ...dues,
-    rows: Array(40).fill(party),
+  const customers = { rows: Array(40).fill(party), late: 1_000_000n, total: 5_002_000n };
+  // 80.00 of it was paid ahead by somebody, which the balance sheet has among the liabilities.
+  const receivable = { code: '1100', name: 'Debtors', type: 'Asset', debitMinor: '5010000', creditMinor: '0' };
+  const owed = {
+    ...report,
+    rows: [{ ...receivable, periodNetDebitMinor: '0', id: '1', netDebitMinor: '0', netCreditMinor: '0' }],
   };
   const flow = { openingMinor: 0n, closingMinor: 123456700n };
   const content = {
-    pack: boardPack.build({ report, previous: report, flow }),
-    customers: { ok: true, value: customers } as const,
-    suppliers: undefined,
+    pack: {
+      ...boardPack.build({ report: owed, previous: report, flow }),
+      customers: { ok: true, value: customers } as const,
+      suppliers: { ok: false, reason: 'Too old', isForRole: false } as const,
+    },
     remarks: [],
     note: 'Rent rises.\n\nNew godown.',
   };
@@ -60,7 +58,9 @@ test('the whole pack is numbered through, keeps a long list in order and says wh
   expect(textsOf(1)).toEqual(expect.arrayContaining(['Summary', '1,234,567.00', 'Page 1 of 8']));
   expect(textsOf(2)).toContain('Opening plus money in less money out does not equal closing.');
   for (const page of [5, 6]) expect(textsOf(page)).toEqual(expect.arrayContaining(['Who owes us', 'Name', 'Ayesha']));
-  expect(textsOf(6)).toContain('Total receivable');
-  expect(textsOf(7)).toContain('Needs a connection');
+  expect(textsOf(6)).toEqual(
+    expect.arrayContaining(['Total receivable', '50,020.00', 'Paid ahead', '80.00', 'Owed to us', '50,100.00']),
+  );
+  expect(textsOf(7)).toContain('Unavailable');
   expect(textsOf(8)).toEqual(expect.arrayContaining(['Rent rises.', 'New godown.']));
 });

@@ -1,14 +1,11 @@
 import { monthDays } from '../../../../packages/shared/calendar-day.ts';
+import { sum } from '../../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
-import {
-  type CollectionReport,
-  everyBalance,
-  readCollectionReport,
-} from '../../../services/parties/collection-report.ts';
+import type { BoardMonth, OwingParties } from '../../../services/papers/board-pack-paper.ts';
 import { type BoardPack, boardPack } from '../../../services/reports/board-pack.ts';
-import { type Settled, settled } from '../../../services/reports/panel-read.ts';
+import { settled } from '../../../services/reports/panel-read.ts';
 import { isCostOfSales } from '../../../shared/expense-breakdown.ts';
 import type { Shell } from '../context.ts';
 
@@ -29,7 +26,7 @@ export async function readBoardPack(
   shell: Shell,
   { month, before }: Months,
   rest: () => Promise<void>,
-): Promise<BoardPack> {
+): Promise<BoardMonth> {
   if (readyBook(shell.canonicalRead()).isPartial) throw new Error(UPDATING);
   const { start: from, end: to } = daysOf(month);
   const earlier = daysOf(before);
@@ -40,7 +37,12 @@ export async function readBoardPack(
   await rest();
   const cashCodes = bookCashCodes(shell.D);
   const flow = shell.canonicalRead().cashFlow({ cashCodes, from, to });
-  return boardPack.build({ report, previous, flow, subtype: (code) => subtypeOf(shell, code, cashCodes) });
+  const pack = boardPack.build({ report, previous, flow, subtype: (code) => subtypeOf(shell, code, cashCodes) });
+  await rest();
+  const customers = await settled(async () => readParties(shell, 'customers', to));
+  await rest();
+  const suppliers = await settled(async () => readParties(shell, 'suppliers', to));
+  return { ...pack, customers, suppliers };
 }
 
 /** Accounts that came from the server may have no sub-class. */
@@ -51,27 +53,17 @@ function subtypeOf({ acctOf }: Shell, code: string, cashCodes: readonly string[]
   return group || CONTROLS[code] || '';
 }
 
-export interface BoardPackParties {
-  readonly customers: Settled<CollectionReport>;
-  readonly suppliers: Settled<CollectionReport>;
-}
-
-/** Who owes what, as only the server knows it. */
-export async function readBoardPackParties(shell: Shell): Promise<BoardPackParties> {
-  const [customers, suppliers] = await Promise.all([
-    settled(() => readParties(shell, '/reports/collections', false)),
-    settled(() => readParties(shell, '/reports/supplier-collections', true)),
-  ]);
-  return { customers, suppliers };
-}
-
-/** Each with its whole balance: the board sees rows that come to their total. */
-async function readParties(shell: Shell, path: string, isSupplier: boolean): Promise<CollectionReport> {
-  const { D, S } = shell;
-  const report = readCollectionReport(await globalThis.ZarlenUploader?.get(path), S.cur, isSupplier);
-  const parties = everyBalance(report, isSupplier ? D.suppliers : D.customers);
-  const rows = parties.filter(({ balance }) => shell.dailySortMinor(balance) !== 0n);
-  return { ...report, rows: rows.map(({ balance, ...party }) => ({ ...party, total: balance })) };
+/** Who owes what at the end of a day, by the same book as the balance sheet. */
+function readParties({ D, canonicalRead }: Shell, side: 'customers' | 'suppliers', day: string): OwingParties {
+  const names = new Map(D[side].map(({ uid, n }) => [uid, n]));
+  const rows = [...canonicalRead().agingOfParties(side === 'customers', day)]
+    .map(([id, bands]) => {
+      const [upTo30 = 0n, ...late] = bands.map(BigInt);
+      return { name: names.get(id) ?? '', late: sum(late), total: upTo30 + sum(late) };
+    })
+    .filter(({ total }) => total !== 0n)
+    .sort((one, other) => Number(other.total - one.total) || one.name.localeCompare(other.name));
+  return { rows, late: sum(rows.map(({ late }) => late)), total: sum(rows.map(({ total }) => total)) };
 }
 
 /** What the figures say by themselves. */

@@ -4,16 +4,15 @@ import { accountNameMarkup } from '../../../services/ledger/account-name.ts';
 import {
   BALANCE_LINES,
   BALANCED,
+  type BoardMonth,
   BP_PAGES,
   CASH_GAP,
   changeText,
-  NET_OF_ADVANCES,
+  LATE,
+  PARTY_PAGES,
   PROFIT_LINES,
   UNBALANCED,
 } from '../../../services/papers/board-pack-paper.ts';
-import type { BoardPack } from '../../../services/reports/board-pack.ts';
-import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import type { BoardPackParties } from './board-pack-figures.ts';
 import type { BoardPackState } from './board-pack-page.ts';
 
 /** How the page writes what isn't a phrase. */
@@ -22,18 +21,14 @@ export interface BoardPackWording {
   readonly monthBefore: string;
   readonly lastDay: string;
   money(minor: bigint): string;
-  /** Of an amount that the server has written, to sort by. */
-  size(amount: string): bigint;
   day(day: string): TrustedMarkup;
 }
 
 const LARGEST = 5;
-const UNDOCUMENTED = 'Opening balances and other entries';
 
 /** One of the seven pages; only one is in sight. */
 export function pageMarkup(at: number, isShown: boolean, state: BoardPackState, wording: BoardPackWording): string {
-  const content =
-    at < FIGURES.length ? figures(at, state, wording) : (OTHERS[at - FIGURES.length]?.(state, wording) ?? '');
+  const content = at < FIGURES.length ? figures(at, state, wording) : notes(state);
   return html`<section class="bp-page" data-bp-page="${at}" ${safeHtml(isShown ? '' : 'hidden')}>
     <div class="chart-h"><h2>${inMarkup(BP_PAGES[at] ?? '')}</h2><small dir="ltr" data-no-i18n>${at + 1} / ${BP_PAGES.length}</small></div>
     ${safeHtml(content)}</section>`;
@@ -56,7 +51,7 @@ const problem = (text: Phrase) => html`<p class="bp-bad" role="alert">${inMarkup
 
 // Figures of the book
 
-type Page = (pack: BoardPack, wording: BoardPackWording) => string;
+type Page = (pack: BoardMonth, wording: BoardPackWording) => string;
 
 function figures(at: number, { pack }: BoardPackState, wording: BoardPackWording): string {
   if (!pack) return html`<p class="muted">${inMarkup('Reading this device’s posted activity…')}</p>`;
@@ -148,68 +143,42 @@ const FIGURES: readonly Page[] = [
         row('Liabilities and equity', [money(bs.totalLiabilities + bs.equity)], true),
       ],
     ) + (bs.balanced ? html`<p class="bp-ok">${inMarkup(BALANCED)}</p>` : problem(UNBALANCED)),
+
+  partyPage('customers'),
+  partyPage('suppliers'),
 ];
 
-// What the server says, and the notes
-
-const OTHERS: readonly ((state: BoardPackState, wording: BoardPackWording) => string)[] = [
-  ({ parties }, wording) => partyPage(parties, 'customers', 'Total receivable', wording),
-  ({ parties }, wording) => partyPage(parties, 'suppliers', 'Total payable', wording),
-  ({ remarks }) => {
-    const button = (language: string, label: string) =>
-      html`<button type="button" class="btn" data-bp-pdf="${language}" data-report-source="board" data-report-actions="export" data-no-i18n>${label}</button>`;
-    return html`<div class="card"><h3>${inMarkup('For the board')}</h3>
+const notes = ({ remarks }: BoardPackState): string => {
+  const button = (language: string, label: string) =>
+    html`<button type="button" class="btn" data-bp-pdf="${language}" data-report-source="board" data-report-actions="export" data-no-i18n>${label}</button>`;
+  return html`<div class="card"><h3>${inMarkup('For the board')}</h3>
         ${safeHtml(remarks.map((remark) => html`<p>• ${inMarkup(remark)}</p>`).join(''))}</div>
       <div class="fld"><label for="bpNotes">${inMarkup('Notes for the board')}</label><textarea id="bpNotes" rows="3"></textarea></div>
       <div class="row-actions">${safeHtml(button('en', say('Share PDF')) + button('ur', 'اردو PDF'))}</div>`;
-  },
-];
+};
 
-function partyPage(
-  parties: BoardPackState['parties'],
-  side: keyof BoardPackParties,
-  total: string,
-  { day, size }: BoardPackWording,
-): string {
-  if (parties === null) return html`<div class="card"><p>${inMarkup('Needs a connection')}</p></div>`;
-  if (!parties) return html`<p class="muted">${inMarkup('Loading…')}</p>`;
-  const report = parties[side];
-  if (!report.ok) {
-    const reason = report.isForRole ? 'Not available for your role' : report.reason;
-    return html`<p class="note" role="alert">${inMarkup(['Unavailable: {reason}', { reason: say(reason) }])}</p>`;
-  }
-  const { as_of: asOf, rows, ...dues } = report.value;
-  const figure = documentMoney.amount;
-  const largest = [...rows].sort(
-    (one, other) => Number(size(other.total) - size(one.total)) || String(one.name).localeCompare(String(other.name)),
-  );
-  return (
-    table(
-      html`${inMarkup('As of')} ${day(asOf)} · ${inMarkup(NET_OF_ADVANCES)}`,
-      [],
-      [
-        row(total, [figure(dues.total)], true),
-        row('Overdue', [figure(dues.overdue)]),
-        row('Due today', [figure(dues.due_today)]),
-        row('Upcoming', [figure(dues.upcoming)]),
-        row('No due date', [figure(dues.no_due_date)]),
-        ...(size(dues.unclassified) === 0n ? [] : [row(UNDOCUMENTED, [figure(dues.unclassified)])]),
-      ],
-    ) +
-    (rows.length === 0
-      ? html`<div class="card"><h3>${inMarkup('Largest balances')}</h3><p>${inMarkup('No open balances')}</p></div>`
-      : table(
-          phrase('Largest balances'),
-          [phrase('Overdue'), phrase('Balance')],
-          largest.slice(0, LARGEST).map((party) => {
-            const since = party.oldest_due_date
-              ? html`<small>${inMarkup('oldest due')} ${day(party.oldest_due_date)}</small>`
-              : '';
-            return row(safeHtml(html`${ownText(party.name ?? '')}${safeHtml(since)}`), [
-              figure(party.overdue),
-              figure(party.total),
-            ]);
-          }),
-        ))
-  );
+function partyPage(side: keyof typeof PARTY_PAGES): Page {
+  return (pack, { day, lastDay, money }) => {
+    const parties = pack[side];
+    if (!parties.ok) {
+      return html`<p class="note" role="alert">${inMarkup(['Unavailable: {reason}', { reason: say(parties.reason) }])}</p>`;
+    }
+    const { rows, late, total } = parties.value;
+    const { total: label, balance, line } = PARTY_PAGES[side];
+    const ahead = pack.bs[line] - total;
+    const sums = [
+      row(LATE, [money(late)]),
+      row(label, [money(total)], true),
+      ...(ahead === 0n ? [] : [row('Paid ahead', [money(ahead)]), row(balance, [money(pack.bs[line])], true)]),
+    ];
+    const largest = rows
+      .slice(0, LARGEST)
+      .map((party) => row(safeHtml(html`${ownText(party.name)}`), [money(party.late), money(party.total)]));
+    return (
+      table(html`${inMarkup('As of')} ${day(lastDay)}`, [], sums) +
+      (rows.length === 0
+        ? html`<div class="card"><h3>${inMarkup('Largest balances')}</h3><p>${inMarkup('No open balances')}</p></div>`
+        : table(phrase('Largest balances'), [phrase(LATE), phrase('Balance')], largest))
+    );
+  };
 }

@@ -2,21 +2,17 @@ import { calendarShift, monthDays } from '../../../../packages/shared/calendar-d
 import { monthIn } from '../../../core/messages.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
-import { BP_PAGES } from '../../../services/papers/board-pack-paper.ts';
-import type { BoardPack } from '../../../services/reports/board-pack.ts';
-import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
-import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { type BoardMonth, BP_PAGES } from '../../../services/papers/board-pack-paper.ts';
+import type { Settled } from '../../../services/reports/panel-read.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
-import { type BoardPackParties, daysOf, readBoardPack, readBoardPackParties, remarksOn } from './board-pack-figures.ts';
+import { daysOf, readBoardPack, remarksOn } from './board-pack-figures.ts';
 import { navigation, pageMarkup } from './board-pack-markup.ts';
 
 /** A month for the owners or the board: seven pages on the screen, shared as one PDF. */
 export interface BoardPackFunctions {
   renderBoardPack(): void;
-  /** Somebody opens it: asks the server who owes what. */
-  askForBoardPack(): void;
   /** Shares the month that is shown as one PDF, in English or Urdu ("ur"). */
   exportBoardPackPdf(language: string): Promise<void>;
 }
@@ -29,9 +25,7 @@ export interface BoardPackState {
   /** YYYY-MM. */
   readonly month: string;
   /** Undefined while it is read. */
-  readonly pack: Settled<BoardPack> | undefined;
-  /** Undefined while they are asked for; null without a connection. */
-  readonly parties: BoardPackParties | undefined | null;
+  readonly pack: Settled<BoardMonth> | undefined;
   readonly remarks: readonly Phrase[];
   /** What the person has written for the board about this month. */
   readonly note: string;
@@ -44,12 +38,11 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
   const { $, S, platform } = shell;
   let month: string | undefined;
   let index = 0;
-  let pack: Settled<BoardPack> | undefined;
-  let parties: BoardPackParties | undefined;
+  let pack: Settled<BoardMonth> | undefined;
   let notes = new Map<string, string>();
   let isMaking = false;
   onRelease(platform.page, 'session', () => {
-    month = pack = parties = undefined;
+    month = pack = undefined;
     index = 0;
     notes = new Map();
     write($('#bpSub'), '');
@@ -63,7 +56,7 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
 
   // Figures
 
-  const book = bookRead<BoardPack>(shell, {
+  const book = bookRead<BoardMonth>(shell, {
     place: '#bpBody',
     isShown,
     about: () => [shownMonth()],
@@ -74,21 +67,9 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     },
   });
 
-  const server = panelRead<BoardPackParties>(platform, {
-    isShown: () => isShown() && shell.ledgerAvailable(),
-    owner: () => businessOwner(() => [S.cur]),
-    ask: () => readBoardPackParties(shell),
-    tell(outcome) {
-      if (!outcome.ok) return;
-      parties = outcome.value;
-      draw();
-    },
-  });
-
   const stateNow = (): BoardPackState => ({
     month: shownMonth(),
     pack,
-    parties: shell.ledgerAvailable() ? parties : null,
     remarks: remarksOn(shell, pack?.ok ? pack.value : undefined),
     note: notes.get(shownMonth()) ?? '',
   });
@@ -110,7 +91,6 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
       day: shell.dailyDate,
       lastDay: daysOf(shownMonth()).end,
       money: shell.dailyMinorDisplay,
-      size: shell.dailySortMinor,
     };
     const state = stateNow();
     writeList(body, [...BP_PAGES.map((_, at) => pageMarkup(at, at === index, state, words)), navigation(index)]);
@@ -149,7 +129,6 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
   function renderBoardPack(): void {
     draw();
     if (!book.isCurrent()) book.ask();
-    server.soon();
   }
 
   async function exportBoardPackPdf(language: string): Promise<void> {
@@ -157,8 +136,6 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     isMaking = true;
     try {
       const { issueBoardPack } = await import('./issue-board-pack.ts');
-      // The paper has who owes what, too.
-      if (!parties && shell.ledgerAvailable()) await server.now();
       await issueBoardPack(shell, language === 'ur' ? 'ur' : 'en', stateNow);
     } finally {
       isMaking = false;
@@ -185,9 +162,6 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
 
   return {
     renderBoardPack,
-    askForBoardPack() {
-      if (shell.ledgerAvailable()) void server.now();
-    },
     exportBoardPackPdf,
   };
 }

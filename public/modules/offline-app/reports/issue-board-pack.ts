@@ -24,7 +24,7 @@ export async function issueBoardPack(
 ): Promise<void> {
   const { S, platform, tenantGeneration } = shell;
   const seen = stateNow();
-  const { month, pack, parties, note } = seen;
+  const { month, pack, note } = seen;
   if (!pack?.ok) {
     shell.toast(['Board pack unavailable: {reason}', { reason: say(pack?.reason ?? 'no figures') }]);
     return;
@@ -58,8 +58,6 @@ export async function issueBoardPack(
           pack: pack.value,
           remarks: seen.remarks,
           note,
-          customers: parties?.customers,
-          suppliers: parties?.suppliers,
         };
         const papers = boardPackPapers(content, words, S.tenant).map((paper) => ({
           ...withPdfIdentity(paper, identity),
@@ -90,5 +88,5 @@ export async function issueBoardPack(
   }
 }
 
-const figuresOf = ({ month, pack, parties, note }: BoardPackState) =>
-  JSON.stringify([month, pack, parties, note], (_, value) => (typeof value === 'bigint' ? String(value) : value));
+const figuresOf = ({ month, pack, note }: BoardPackState) =>
+  JSON.stringify([month, pack, note], (_, value) => (typeof value === 'bigint' ? String(value) : value));
