@@ -116,7 +116,7 @@ export function reversePayment(
   }
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);
-  if (!voided.replayed) giveUpAgain(call, id, reversal);
+  if (!voided.replayed) giveUpAgain(call, id, reversal.memo);
   takeBackWithheld(call, id, reversal);
   return voided;
 }

@@ -18,10 +18,12 @@ export async function showOwnRequests(page: Place, section: HTMLElement): Promis
   setHidden(section, rows.length === 0);
 }
 
-const requests = recordCards<CorrectionRequest>(({ title, details, reason, status, sent }) => ({
+const requests = recordCards<CorrectionRequest>(({ title, details, effects, reason, status, sent }) => ({
   title,
   lines: [
     [details, reason],
+    // Whoever hands the money back has to know from where it goes.
+    ...(status === 'rejected' ? [] : effects.map((one) => [one])),
     status === 'rejected'
       ? [badge('Rejected', 'danger'), ownText(textOf(sent.rejection_reason))]
       : [status === 'approved' ? badge('Approved', 'ok') : badge('Waiting for approval', 'warn')],

@@ -1,4 +1,4 @@
-import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
+import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import type { Place } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
@@ -21,7 +21,8 @@ export function refundMarkup(sources: readonly Choice[], paidInto: string | unde
   return recordChoice('cash_account_id', 'The money goes back from', sources, {
     none: 'Choose the account…',
     isRequired: true,
-    saved: { id: (sources.find(({ id }) => id === paidInto) ?? usualSource(sources, 'cash'))?.id },
+    // The account may have been closed since.
+    saved: { id: sources.find(({ id }) => id === paidInto)?.id },
     textOf: (source) => accountChoice(source, sources),
   });
 }

@@ -1,7 +1,7 @@
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
+import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
@@ -212,7 +212,7 @@ const GIVEN_UP = `
   WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' ORDER BY w.document_date, w.rowid`;
 
 /** The money was taken out of the books again: what it had paid is given up as before. */
-export function giveUpAgain(call: LedgerCall, paymentId: string, terms: Pick<ReversalTerms, 'date' | 'memo'>): void {
+export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | undefined): void {
   const partyId = findDocument(call, 'payment', paymentId)?.party_id ?? null;
   const found = call.book.all(
     `SELECT w.id FROM server_documents w, json_each(w.content, '$.paid') paid
@@ -223,7 +223,7 @@ export function giveUpAgain(call: LedgerCall, paymentId: string, terms: Pick<Rev
     const writeOff = readOwn<Content>(call, 'write_off', String(id));
     const { paid = [] } = writeOff.content;
     const late = paid.filter(({ payment_id }) => payment_id === paymentId);
-    for (const { entry_id } of late) reverseJournalEntry(call, entry_id, terms);
+    for (const { entry_id } of late) reverseJournalEntry(call, entry_id, { memo });
     const again = late.flatMap(({ parts }) => parts);
     settleAnew(call, writeOff, {
       paid: paid.filter((one) => !late.includes(one)),

@@ -30,7 +30,7 @@ import { addEmployee, employeeNumbers } from '../employees.ts';
 import { stamp } from '../feed.ts';
 import { registerAsset } from '../fixed-assets.ts';
 import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, type MasterKind } from '../masters.ts';
-import { needCurrency } from '../money/money-source.ts';
+import { moneySource, needCurrency } from '../money/money-source.ts';
 import { postPayment } from '../money/post-payment.ts';
 import { freeCode } from '../next-code.ts';
 import { createProduct, liveProduct, meantByName, meantBySku } from '../products.ts';
@@ -157,7 +157,14 @@ const openingStock = record({
 
 const goods = list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 });
 
-const goodsReturn = record({ sale_id: id, return_date: optional(day), reason: note, items: goods });
+const goodsReturn = record({
+  sale_id: id,
+  return_date: optional(day),
+  reason: note,
+  items: goods,
+  cash_account_id: optional(id),
+  is_spoilt: optional(flag),
+});
 
 const dispatch = record({
   dispatch_date: optional(day),
@@ -405,7 +412,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
 
   return: document('/returns', (call, payload, hlc) => {
     needPermission(call.role, 'correction.approve', 'A manager must post this return.');
-    const { sale_id, return_date = call.today, reason, items } = readBody(goodsReturn, payload);
+    const { sale_id, return_date = call.today, reason, items, ...more } = readBody(goodsReturn, payload);
     // The sale may have been posted under a later day than that on which it was made.
     const soldOn = String(findDocument(call, 'sale', sale_id)?.sale_date ?? '');
     const isEarlier = return_date < soldOn;
@@ -414,6 +421,8 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       source: { kind: 'sale', id: sale_id },
       date: isEarlier ? soldOn : return_date,
       reason,
+      paidFrom: more.cash_account_id ? moneySource(call, { cash_account_id: more.cash_account_id }) : undefined,
+      isSpoilt: more.is_spoilt,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });
     if (!posted.replayed) {
