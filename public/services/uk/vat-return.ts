@@ -53,11 +53,11 @@ export async function returnForm(view: VatView): Promise<void> {
     review.disabled = true;
     details.replaceChildren('Loading the original quantities and reviewed VAT evidence…');
     try {
-      const lines = readContext(
+      const context = readContext(
         await view.get(`/compliance/uk-vat/sales/${encodeURIComponent(id)}/return-context`),
         id,
       );
-      if (isLatest()) details.replaceChildren(creditForm(view, id, lines, kept));
+      if (isLatest()) details.replaceChildren(creditForm(view, id, context, kept));
     } catch (error) {
       if (isLatest()) details.replaceChildren(`Original return cannot be prepared. ${reasonOf(error)}`);
     } finally {
@@ -83,13 +83,31 @@ async function readSales(view: VatView, typed = ''): Promise<readonly SearchedCh
     ]);
 }
 
-function readContext(answer: unknown, id: string): readonly Fields[] {
-  const { sale_id, lines } = fieldsOf(answer);
-  if (!sameId(sale_id, id) || !isFilledList(lines)) throw new Error('Original goods-line evidence is unavailable.');
-  return lines.map(fieldsOf);
+const SELLABLE = [
+  ['yes', 'Yes'],
+  ['no', 'No, it goes out as a loss'],
+] as const;
+
+interface Context {
+  readonly lines: readonly Fields[];
+  /** From where the money can go back to a customer whom nobody knows, and where it is. */
+  readonly sources: readonly Fields[];
+  readonly paidInto: string;
 }
 
-function creditForm(view: VatView, saleId: string, lines: readonly Fields[], kept: Fields): HTMLFormElement {
+function readContext(answer: unknown, id: string): Context {
+  const { sale_id, lines, refund_from: sources, paid_into } = fieldsOf(answer);
+  if (!sameId(sale_id, id) || !isFilledList(lines)) throw new Error('Original goods-line evidence is unavailable.');
+  const paidInto = String(paid_into ?? '');
+  return { lines: lines.map(fieldsOf), sources: isList(sources) ? sources.map(fieldsOf) : [], paidInto };
+}
+
+function creditForm(
+  view: VatView,
+  saleId: string,
+  { lines, sources, paidInto }: Context,
+  kept: Fields,
+): HTMLFormElement {
   const documentId = view.platform.random.uuid();
   const [document, data] = [fieldsOf(kept.document), fieldsOf(kept.data)];
   const keptItems = isList(document.items) ? document.items.map(fieldsOf) : [];
@@ -111,6 +129,12 @@ function creditForm(view: VatView, saleId: string, lines: readonly Fields[], kep
     field.title = 'A quantity with at most four decimals';
     return { original_line_id, field };
   });
+  const sellable = view.select(form, 'Can it be sold again?', SELLABLE, document.is_spoilt ? 'no' : 'yes');
+  const accounts = sources.map(({ id, name }): [string, string] => [String(id), String(name)]);
+  const source =
+    paidInto && accounts.length > 0
+      ? view.select(form, 'The money goes back from', accounts, String(document.cash_account_id ?? paidInto))
+      : undefined;
   const reason = view.field(form, 'Reason for the original goods return', 'textarea', data.reason, true);
   const evidence = view.evidence(form, 'Return', data);
   form.append(save);
@@ -123,7 +147,14 @@ function creditForm(view: VatView, saleId: string, lines: readonly Fields[], kep
       .filter(({ quantity }) => /[1-9]/.test(quantity));
     if (items.length === 0) throw new Error('Enter a quantity for at least one original line.');
     return {
-      document: { id: documentId, sale_id: saleId, return_date: date.value, items },
+      document: {
+        id: documentId,
+        sale_id: saleId,
+        return_date: date.value,
+        items,
+        ...(source && { cash_account_id: source.value }),
+        ...(sellable.value === 'no' && { is_spoilt: true }),
+      },
       data: { tax_point: date.value, reason: reason.value.trim(), ...evidence() },
     };
   }

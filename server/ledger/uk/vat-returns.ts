@@ -1,13 +1,15 @@
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
-import { day, id, list, record, text } from '../../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { entriesOf, findDocument } from '../documents.ts';
+import { moneyAccounts } from '../money/bank-accounts.ts';
+import { moneySource } from '../money/money-source.ts';
 import { findOwn, followersOf } from '../own-documents.ts';
-import { soldLines } from '../sales/returnable.ts';
+import { paidLine, soldLines } from '../sales/returnable.ts';
 import { postReturn, returnedGoods } from '../sales/returns.ts';
 import { latestEvidence } from './evidence.ts';
 import { vatProof } from './vat-facts.ts';
@@ -24,6 +26,8 @@ export const vatReturnBody = record({
       sale_id: id,
       return_date: day,
       items: list(record({ original_line_id: id, quantity: text(20, { min: 1 }) }), { min: 1, max: 2000 }),
+      cash_account_id: optional(id),
+      is_spoilt: optional(flag),
     }),
   ),
   data: withSent(record({ tax_point: day, reason: text(2000, { min: 1 }), ...vatProof })),
@@ -34,8 +38,13 @@ export function readReturnContext(call: ReadCall, saleId: string) {
   const returned = followersOf(call, 'return', saleId)
     .filter(({ status }) => status !== 'void')
     .flatMap((document) => returnedGoods(call, document.id));
+  const isWalkIn = !findDocument(call, 'sale', saleId)?.customer_id;
+  const sources = moneyAccounts(call).filter(({ currency }) => currency === call.tenant.currency);
   return {
     sale_id: saleId,
+    /** Who isn't known gets the money at once: from one of these. */
+    refund_from: isWalkIn ? sources.map(({ id, name, bank }) => ({ id, name: bank?.name ?? name })) : [],
+    paid_into: isWalkIn ? (paidLine(call, { kind: 'sale', id: saleId })?.account_id ?? null) : null,
     lines: readSold(call, saleId).goods.map(({ id, productId, name, qty, lines }) => {
       const total = (field: 'net_minor' | 'tax_minor') => String(sum(lines.map((line) => BigInt(line[field]))));
       const back = returned.filter((one) => one.productId === productId);
@@ -56,6 +65,7 @@ export function readReturnContext(call: ReadCall, saleId: string) {
 export function postVatReturn(call: Call, body: ReturnType<typeof vatReturnBody>) {
   return postWithEvidence(call, body, () => {
     const { sent: intent, id: documentId, sale_id: saleId, return_date: date, items } = body.document;
+    const { cash_account_id, is_spoilt: isSpoilt } = body.document;
     if (body.data.tax_point !== date) {
       refuse(422, 'UK_VAT_TAX_POINT', 'The tax point of goods that come back is the day of their credit.');
     }
@@ -75,6 +85,8 @@ export function postVatReturn(call: Call, body: ReturnType<typeof vatReturnBody>
       source: { kind: 'sale', id: saleId },
       date,
       reason: body.data.reason,
+      paidFrom: cash_account_id ? moneySource(call, { cash_account_id }) : undefined,
+      isSpoilt,
       items: back.map(({ productId, quantity: qty }) => ({ productId, qty })),
     });
     recordChange(call, { entity: 'return', id: documentId, action: 'post' });

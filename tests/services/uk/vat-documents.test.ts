@@ -88,9 +88,11 @@ test('only what came back is credited', async () => {
     original_line_id: name,
     already_returned_quantity: '0',
   }));
+  const accounts = ['till', 'bank'].map((id) => ({ id, name: id }));
+  const money = { refund_from: accounts, paid_into: 'bank' };
   const { view, control, enter, posts, text } = openView({
     '/sales': [sale, { ...sale, id: 'void', status: 'void' }, { ...sale, id: 'euros', currency: 'EUR' }],
-    [`/compliance/uk-vat/sales/${sale.id}/return-context`]: { sale_id: sale.id, lines },
+    [`/compliance/uk-vat/sales/${sale.id}/return-context`]: { sale_id: sale.id, lines, ...money },
   });
   await returnForm(view);
   expect(control('Original UK goods sale').children).toHaveLength(2);
@@ -100,5 +102,7 @@ test('only what came back is credited', async () => {
   enter('Quantity to return: Tea', '0.0');
   expect(() => posts()).toThrow('Enter a quantity for at least one original line.');
   enter('Quantity to return: Salt', '1.25');
-  expect(posts()).toMatchObject({ sale_id: sale.id, items: [{ original_line_id: 'Salt', quantity: '1.25' }] });
+  enter('Can it be sold again?', 'no');
+  const goods = { sale_id: sale.id, items: [{ original_line_id: 'Salt', quantity: '1.25' }] };
+  expect(posts()).toMatchObject({ ...goods, cash_account_id: 'bank', is_spoilt: true });
 });
