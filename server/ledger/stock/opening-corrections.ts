@@ -9,6 +9,7 @@ import { repriceReceipt } from './repricing.ts';
 import { postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods, worthOf } from './stock-moves.ts';
 import { keepOpening, needOpening, type StockOpening } from './stock-openings.ts';
+import { correctTypedCost } from './typed-costs.ts';
 
 interface Wanted {
   /** In ten-thousandths. */
@@ -87,5 +88,6 @@ function reprice(call: Call, { productId, unitCostMinor: wrong }: StockOpening, 
     repriceReceipt(book, String(id), worth - BigInt(Number(total_cost_minor)));
     book.run('UPDATE stock_movements SET unit_cost_minor = ? WHERE id = ?', [unitCostMinor, String(id)]);
   }
+  correctTypedCost(call, productId, BigInt(wrong), BigInt(unitCostMinor));
   postLateCosts(call);
 }

@@ -43,6 +43,14 @@ export function keepPastCost(book: SqliteLike, productId: string, unitCostMinor:
   });
 }
 
+/** A cost price of the past was a mistake. */
+export const correctPastCosts = (book: SqliteLike, productId: string, wrong: bigint, right: bigint): void =>
+  book.run('UPDATE server_past_costs SET unit_cost_minor = ?3 WHERE product_id = ?1 AND unit_cost_minor = ?2', [
+    productId,
+    wrong,
+    right,
+  ]);
+
 /** Tells the cost price of a product at the time of a movement. */
 export function typedCosts(book: SqliteLike, productId: string): (at: number) => bigint {
   const past = book.all(

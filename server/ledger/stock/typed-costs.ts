@@ -4,7 +4,7 @@ import { businessDay } from '../../../packages/shared/business-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import type { LedgerCall } from '../feed.ts';
-import { keepPastCost } from './past-costs.ts';
+import { correctPastCosts, keepPastCost } from './past-costs.ts';
 import { needPatience } from './patience.ts';
 import { changeCost } from './repricing.ts';
 import { change, countMovements, partOf, type Shelf } from './stock-layers.ts';
@@ -31,20 +31,40 @@ export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlR
   if (unitCost === wrong) return;
   // No cost price was known until now, so a cost that was charged came from a purchase that was taken back.
   const isFirst = isTyped && !(Number(before.cost_price_minor) > 0);
+  const since = isFirst ? '~' : wrong > 0n && call.today;
+  chargeAhead(book, productId, { since, wrong: isFirst ? undefined : wrong, right: unitCost });
+}
+
+/** Corrects a cost that was a mistake from its first day on, also where goods were sold at it that hadn't come. */
+export function correctTypedCost({ book }: LedgerCall, productId: string, wrong: bigint, right: bigint): void {
+  correctPastCosts(book, productId, wrong, right);
+  chargeAhead(book, productId, { since: '', wrong, right });
+}
+
+interface Charged {
+  /** From which day on goods that were charged something may get another cost. All that were at no cost get it. */
+  readonly since: string | false;
+  /** What they were charged each. Without it, whatever it was. */
+  readonly wrong: bigint | undefined;
+  readonly right: bigint;
+}
+
+/** Gives their right cost to goods that were sold before they came and are still missing. */
+function chargeAhead(book: SqliteLike, productId: string, { since, wrong, right }: Charged): void {
   countMovements(book);
   const ahead = book.all(
     `SELECT d.*, l.place_id FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
      WHERE l.product_id = ?1 AND l.qty < 0 AND (d.cost_minor = 0 OR (?2 AND EXISTS (
        SELECT 1 FROM stock_movements m WHERE m.source_type IN (${TAKES}) AND m.source_id = d.source_id
          AND +m.product_id = ?1 AND (m.movement_date >= ?3 OR m.unit_cost_minor = 0))))`,
-    [productId, Number(isFirst || wrong > 0n), wrong > 0n ? call.today : '~'],
+    [productId, Number(since !== false), since || ''],
   );
   needPatience(book, ahead.length);
   for (const row of ahead) {
     const { id, layerId, qty, costMinor } = partOf(row);
     const costOf = (one: bigint) => divRound(one * qty, QTY_SCALE);
-    const isOpen = isFirst || costMinor === 0n || costMinor === costOf(wrong);
-    const more = isOpen ? costOf(unitCost) - costMinor : 0n;
+    const isOpen = wrong === undefined || costMinor === 0n || costMinor === costOf(wrong);
+    const more = isOpen ? costOf(right) - costMinor : 0n;
     if (more === 0n || !chargeDraw(book, { productId, placeId: String(row.place_id) }, id, more)) continue;
     change(book, 'server_stock_draws', id, 0n, more);
     change(book, 'server_stock_layers', layerId, 0n, -more);
