@@ -46,8 +46,11 @@ function hands({ call, rice, main, branch }: Stockroom) {
       act(() => postSale(call, { id, saleDate: TODAY, warehouseId: places[at], taxRatePpm: 0, items }));
       return {
         takeBack: () => act(() => reverseTrade(call, 'sale', id)),
-        giveBack: (back: number) =>
-          act(() => postReturn(call, { id: randomUUID(), source: { kind: 'sale', id }, date: TODAY, ...item(back) })),
+        giveBack(back: number) {
+          const given = randomUUID();
+          act(() => postReturn(call, { id: given, source: { kind: 'sale', id }, date: TODAY, ...item(back) }));
+          return () => act(() => reverseReturn(call, given));
+        },
       };
     },
     /** Some of the first purchase. */
@@ -203,6 +206,35 @@ test.for(METHODS)(
     expectLayersAgree(room);
   },
 );
+
+test.for(METHODS)(
+  '%s: what is found costs as much as the last that left, however long ago, and not as a purchase that never was',
+  async (method) => {
+    const room = await openStockroom(method);
+    const { buy, sell, count } = hands(room);
+    const cost = (minor: number) => room.call.book.run('UPDATE products SET cost_price_minor = ?', [minor]);
+    cost(5000);
+    count(10);
+    sell(10);
+    const wrong = buy(10, 50_000);
+    cost(8000);
+    count(3);
+    wrong();
+    expect(booksOf(room).accounts).toMatchObject({ 1200: 15_000, 5000: 50_000 });
+    expectLayersAgree(room);
+  },
+);
+
+test.for(METHODS)('%s: nothing is left of goods that were sold ahead, once all is taken back', async (method) => {
+  const room = await openStockroom(method);
+  const hand = hands(room);
+  const sale = hand.sellAhead(2, 'main');
+  const purchase = hand.buy(10, 1500);
+  const back = sale.giveBack(1);
+  for (const undo of [back, purchase, sale.takeBack]) undo();
+  expect(booksOf(room)).toMatchObject({ accounts: { 1200: 0, 5000: 0 }, shelves: [[0, 0]] });
+  expectLayersAgree(room);
+});
 
 test('nothing costs less than nothing where a place sold more than it had of averaged goods', async () => {
   const room = await openStockroom('WAC');

@@ -68,6 +68,8 @@ export interface Terms {
   readonly boughtMinor: bigint;
   /** The product's own cost price at the time of a movement, which holds until any was bought. */
   typedMinor(at: number): bigint;
+  /** The last goods that left before the movements. */
+  leftBefore(qty: bigint): Goods;
 }
 
 /**
@@ -89,7 +91,7 @@ const MOST = 20;
 
 function liveOnce(
   steps: readonly Step[],
-  { method, known, boughtMinor, typedMinor }: Terms,
+  { method, known, boughtMinor, typedMinor, leftBefore }: Terms,
   worthBefore?: ReadonlyMap<string, bigint>,
 ): Lived {
   const isAveraged = method === 'WAC';
@@ -213,6 +215,10 @@ function liveOnce(
     for (let at = left.length - 1; at >= 0 && all.qty < qty; at--) {
       const step = left[at] as Step;
       if (!undone.has(step.sourceId)) add(all, -step.qty, -(worth.get(step.id) ?? 0n));
+    }
+    if (all.qty < qty) {
+      const before = leftBefore(qty - all.qty);
+      add(all, before.qty, before.costMinor);
     }
     return all.costMinor > 0n ? all : undefined;
   }

@@ -95,9 +95,16 @@ function keepLayers(book: SqliteLike, productId: string, kept: Kept): void {
   const taken = kept.draws.filter(({ qty }) => qty > 0n);
   const ahead = taken.filter(({ layer }) => layer.qty < 0n);
   const drawOf = new Map([...taken, ...ahead].map((draw) => [draw.stepId, draw]));
-  for (const { id, placeId } of kept.steps) {
-    const more = (kept.posted.get(id) ?? 0n) - (kept.worth.get(id) ?? 0n);
-    if (more === 0n) continue;
+  const moreOf = (id: string) => (kept.posted.get(id) ?? 0n) - (kept.worth.get(id) ?? 0n);
+  const undone = new Map(kept.steps.filter(({ type }) => type === 'reversal').map(({ sourceId }) => [sourceId, 0n]));
+  for (const { id, sourceId } of kept.steps) {
+    const sum = undone.get(sourceId);
+    if (sum !== undefined) undone.set(sourceId, sum + moreOf(id));
+  }
+  for (const { id, sourceId, placeId } of kept.steps) {
+    const more = moreOf(id);
+    // A document and its reversal cancel out.
+    if (more === 0n || undone.get(sourceId) === 0n) continue;
     const draw = drawOf.get(id);
     if (draw) draw.costMinor -= more;
     if (draw && draw.layer.qty < 0n) draw.layer.costMinor += more;

@@ -1,7 +1,7 @@
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readSteps } from './as-meant.ts';
 import { costingMethod } from './costing-method.ts';
-import { type Layer, noGoods, type Step, type Terms, totalOf } from './lived-through.ts';
+import { type Goods, type Layer, noGoods, type Step, type Terms, totalOf } from './lived-through.ts';
 import { typedCosts } from './past-costs.ts';
 import { needPatience } from './patience.ts';
 
@@ -11,6 +11,7 @@ export const fromTheFirst = (book: SqliteLike, productId: string): Terms => ({
   known: [],
   boughtMinor: 0n,
   typedMinor: typedCosts(book, productId),
+  leftBefore: noGoods,
 });
 
 /** The unit cost of the last purchase or production before a movement; zero if there was none. */
@@ -24,6 +25,21 @@ function boughtBefore(book: SqliteLike, productId: string, at: number): bigint {
     [productId, at],
   );
   return BigInt(Number(row?.cost ?? 0));
+}
+
+/** What was taken by the last documents before a movement, or of all, back to the one with which they come to a quantity. */
+export function leftBefore(book: SqliteLike, productId: string, qty: bigint, at?: number): Goods {
+  const row = book.get(
+    `SELECT SUM(qty) AS qty, SUM(cost) AS cost FROM (
+       SELECT -qty_delta_scaled AS qty, -total_cost_minor AS cost,
+         SUM(-qty_delta_scaled) OVER (ORDER BY rowid DESC) + qty_delta_scaled AS later
+       FROM stock_movements m WHERE product_id = ?1 AND (?3 IS NULL OR rowid < ?3) AND qty_delta_scaled < 0
+         AND sync_state <> 'deleted' AND source_type <> 'stock_transfer' AND movement_type <> 'reversal' AND NOT EXISTS (
+           SELECT 1 FROM stock_movements WHERE source_type = m.source_type AND source_id = m.source_id AND movement_type = 'reversal')
+     ) WHERE later < ?2`,
+    [productId, qty, at ?? null],
+  );
+  return { qty: BigInt(Number(row?.qty ?? 0)), costMinor: BigInt(Number(row?.cost ?? 0)) };
 }
 
 interface Since extends Terms {
@@ -47,8 +63,15 @@ export function sinceSettled(book: SqliteLike, productId: string, wanted: Wanted
     const since = steps.slice(at);
     const known = at > 0 && layersBefore(book, productId, since, wanted);
     if (known) {
-      const boughtMinor = boughtBefore(book, productId, since[0]?.at ?? 0);
-      return { ...fromTheFirst(book, productId), known, boughtMinor, steps: since, isAll: false };
+      const first = since[0]?.at ?? 0;
+      return {
+        ...fromTheFirst(book, productId),
+        known,
+        boughtMinor: boughtBefore(book, productId, first),
+        leftBefore: (qty) => leftBefore(book, productId, qty, first),
+        steps: since,
+        isAll: false,
+      };
     }
     if (steps.length < many) return { ...fromTheFirst(book, productId), steps, isAll: true };
     needPatience(book, many);

@@ -5,6 +5,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { costingMethod } from './costing-method.ts';
 import { type Goods, take } from './lived-through.ts';
 import { layProduct, reprice } from './repricing.ts';
+import { leftBefore } from './since-settled.ts';
 
 /**
  * The stock in layers: goods that came together, with what is left of them and of their cost. A trigger notes every new movement,
@@ -141,25 +142,11 @@ function heldNow(book: SqliteLike, productId: string, placeId?: string): Goods {
   return { qty: BigInt(Number(row?.qty)), costMinor: BigInt(Number(row?.cost)) };
 }
 
-/** The documents that took the last goods of a product, back to the one with which they come to a quantity. */
-export function lastToLeave(
-  book: SqliteLike,
-  productId: string,
-  qty: bigint,
-): { qty: bigint; costMinor: bigint } | undefined {
+/** The last goods of a product that left, as `leftBefore` tells them; undefined where nobody knows what they had cost. */
+export function lastToLeave(book: SqliteLike, productId: string, qty: bigint): Goods | undefined {
   countMovements(book);
-  const row = book.get(
-    `SELECT SUM(qty) AS qty, SUM(cost) AS cost FROM (
-       SELECT -qty_delta_scaled AS qty, -total_cost_minor AS cost,
-         SUM(-qty_delta_scaled) OVER (ORDER BY rowid DESC) + qty_delta_scaled AS later
-       FROM stock_movements m WHERE product_id = ?1 AND qty_delta_scaled < 0 AND sync_state <> 'deleted'
-         AND source_type <> 'stock_transfer' AND movement_type <> 'reversal' AND NOT EXISTS (
-           SELECT 1 FROM stock_movements WHERE source_type = m.source_type AND source_id = m.source_id AND movement_type = 'reversal')
-     ) WHERE later < ?2`,
-    [productId, qty],
-  );
-  const cost = BigInt(Number(row?.cost ?? 0));
-  return cost > 0n ? { qty: BigInt(Number(row?.qty)), costMinor: cost } : undefined;
+  const left = leftBefore(book, productId, qty);
+  return left.costMinor > 0n ? left : undefined;
 }
 
 /** What a document took of a product and would come back now: the last first, as far as it isn't back. */
