@@ -1,3 +1,4 @@
+import { isBroughtIn } from '../../packages/database/brought-in.ts';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { AgeingContext } from '../../packages/database/reads/ageing-context.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
@@ -65,7 +66,7 @@ export function readExactCashFlow(
   const codes = readCashCodes(book, to, cashCodes);
   const { trade, others } = readMoved(book, { from, to, codes });
   const flow = cashFlowFromRows(readRows(book, others, codes), { cashCodes: codes, from, to, groupOf: book.groupOf });
-  const before = readCashBefore(book, from, codes);
+  const before = readOpeningCash(book, { from, to, codes });
   const { Operating, Investing, Financing, closingMinor } = flow;
   const [incoming, outgoing] = [sum(trade.map((day) => day.incoming)), sum(trade.map((day) => day.outgoing))];
   return {
@@ -140,6 +141,8 @@ interface Movements {
   codes: readonly string[];
   /** Leaves out what was posted in this currency. */
   except?: string;
+  /** Reads only what the business brought into its book; without it, all but that. */
+  isBroughtIn?: boolean;
 }
 
 /** The cash that came in and went out in a day's plain trade. */
@@ -153,13 +156,22 @@ interface TradeDay {
  * The entries that moved cash. Most are plain sales for cash: SQL adds those up by day, because line by line they would take
  * ten times as long. The others are given by their ids.
  */
-function readMoved({ db, identity, groupOf }: Book, { from, to, codes, except = '' }: Movements) {
+function readMoved({ db, identity, groupOf }: Book, { from, to, codes, except = '', isBroughtIn = false }: Movements) {
   const { tenantId, functionalCurrency } = identity;
   const accounts = db.all('SELECT id, code, name, type FROM accounts WHERE tenant_id = ?', [tenantId]);
   const isCash = ({ code }: SqlRow) => codes.includes(String(code));
   const isTrade = (account: SqlRow) => !isCash(account) && cashFlowBand(accountOf(account), groupOf) === 'Operating';
   const idsOf = (wanted: (account: SqlRow) => boolean) => JSON.stringify(accounts.filter(wanted).map(({ id }) => id));
-  const days = db.all(MOVED, [tenantId, from, to, except, functionalCurrency, idsOf(isCash), idsOf(isTrade)]);
+  const days = db.all(MOVED, [
+    tenantId,
+    from,
+    to,
+    except,
+    functionalCurrency,
+    idsOf(isCash),
+    idsOf(isTrade),
+    isBroughtIn ? 1 : 0,
+  ]);
   return {
     trade: days.map(
       ({ date, incoming, outgoing }): TradeDay => ({
@@ -212,16 +224,20 @@ function readRows({ db, identity }: Book, entries: readonly string[], codes: rea
   return withoutTransfers(rows, new Set(codes));
 }
 
-/** All cash that was there when the period began. The book adds up what is in its own currency. */
-function readCashBefore(book: Book, from: string, codes: readonly string[]): bigint {
-  if (from === BEGINNING) return 0n;
+/**
+ * All cash that was there when the period began, or that the business brought into its book since: nobody paid it then. The book adds up
+ * what is in its own currency.
+ */
+function readOpeningCash(book: Book, { from, to, codes }: Movements): bigint {
   const { tenantId, functionalCurrency } = book.identity;
-  const own = book.db.get(CASH_BEFORE, [tenantId, from, JSON.stringify(codes), functionalCurrency]);
+  const own = book.db.get(OPENING_CASH, [tenantId, from, JSON.stringify(codes), functionalCurrency, to]);
   const isOther = 'SELECT 1 FROM account_days WHERE lines > 0 AND currency <> ? LIMIT 1';
   if (!book.db.get(isOther, [functionalCurrency])) return BigInt(String(own?.sum ?? 0));
-  const { others } = readMoved(book, { from: BEGINNING, to: from, codes, except: functionalCurrency });
-  const earlier = readRows(book, others, codes).filter(({ date, code }) => date < from && codes.includes(code));
-  return BigInt(String(own?.sum ?? 0)) + sum(earlier.map(netOf));
+  const others = { from: BEGINNING, codes, except: functionalCurrency };
+  const cashIn = (moved: Movements) =>
+    readRows(book, readMoved(book, moved).others, codes).filter(({ code }) => codes.includes(code));
+  const earlier = cashIn({ ...others, to: from }).filter(({ date }) => date < from);
+  return BigInt(String(own?.sum ?? 0)) + sum([...earlier, ...cashIn({ ...others, to, isBroughtIn: true })].map(netOf));
 }
 
 /**
@@ -265,6 +281,7 @@ const MOVED = `
           OR MAX(CASE WHEN l.account_id IN cash THEN l.debit_minor - l.credit_minor ELSE 0 END) = 0) AS is_trade
       FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
       WHERE e.tenant_id = ?1 AND e.state <> 'superseded' AND e.entry_date BETWEEN ?2 AND ?3 AND e.currency <> ?4
+        AND ${isBroughtIn('e')} = ?8
       GROUP BY e.id HAVING net IS NOT NULL
     )
   SELECT entry_date AS date,
@@ -284,10 +301,10 @@ const LINES = `
   JOIN journal_lines l ON l.journal_entry_id = e.id AND l.tenant_id = e.tenant_id
   JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id`;
 
-const CASH_BEFORE = `
+const OPENING_CASH = `
   SELECT CAST(SUM(debit_minor - credit_minor) AS TEXT) AS sum FROM account_days
   WHERE account_id IN (SELECT c.id FROM accounts c, json_each(?3) cash WHERE c.tenant_id = ?1 AND c.code = cash.value)
-    AND entry_date < ?2 AND currency = ?4`;
+    AND entry_date <= ?5 AND (entry_date < ?2 OR is_opening) AND currency = ?4`;
 
 /**
  * Searches the journal for payments only where an asset isn't one of the usual accounts. To collect the accounts of all

@@ -120,7 +120,8 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
     expect(BigInt(equity.closing_minor)).toBe(minor(position.total_equity));
     const money = of('Asset').filter(({ code }) => ['1000', '1010'].includes(code));
     expect([cash.opening_minor, cash.closing_minor].map(BigInt)).toEqual([
-      totalOf(money, ({ id }) => net(before.get(id))),
+      // What the business began its book with was there before: nobody has paid it.
+      totalOf(money, ({ id }) => net(before.get(id)) + (openings.get(id) ?? 0n)),
       totalOf(money, net),
     ]);
     const bands = [cash.operating, cash.investing, cash.financing];
@@ -137,9 +138,8 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
     expect(report.rows.map(({ id, debitMinor, creditMinor }) => [id, debitMinor, creditMinor])).toEqual(
       [...balances.values()].map(({ id, d, c }) => [id, String(minor(d)), String(minor(c))]),
     );
-    expect(String(readCashFlow({ db: till.db, identity: till.identity }, { from, to }).closingMinor)).toBe(
-      cash.closing_minor,
-    );
+    const own = readCashFlow({ db: till.db, identity: till.identity }, { from, to });
+    expect([own.openingMinor, own.closingMinor].map(String)).toEqual([cash.opening_minor, cash.closing_minor]);
   }
 
   // The reports that the shell makes of the same book.

@@ -36,7 +36,7 @@ test('the whole pack is numbered through, keeps a long list in order and says wh
   const flow = { openingMinor: 0n, closingMinor: 123456700n };
   const content = {
     pack: {
-      ...boardPack.build({ report: owed, previous: report, flow }),
+      ...boardPack.build({ report: owed, previous: report, flow, subtype: () => 'Accounts Receivable' }),
       customers: { ok: true, value: customers } as const,
       suppliers: { ok: false, reason: 'Too old', isForRole: false } as const,
     },
