@@ -12,6 +12,7 @@ export const CONTACT_FIELDS = {
   phone: { label: 'Phone', most: 40, input: 'tel' },
   email: { label: 'Email', most: 254, input: 'email' },
   address: { label: 'Address', most: 500, input: 'textarea' },
+  tax_number: { label: 'Tax number', most: 40, input: 'text' },
 } as const;
 
 export type ContactField = keyof typeof CONTACT_FIELDS;

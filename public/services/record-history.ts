@@ -28,7 +28,6 @@ const LABELS: Readonly<Record<string, string>> = {
   currency: 'Currency',
   opening_balance_minor: 'Opening balance',
   legal_name: 'Legal name',
-  tax_number: 'NTN',
   strn: 'STRN',
   filer_status: 'Filer status',
   ...ofContacts((field) => CONTACT_FIELDS[field].label),

@@ -3,6 +3,8 @@ import { isRecord } from '../../packages/shared/record.ts';
 export interface NamedCustomer {
   customer_name: string;
   customer_phone: string | null;
+  customer_address: string | null;
+  customer_tax_number: string | null;
 }
 
 /** Names the customer of a saved sale before it is printed or shared. A walk-in sale comes back as it is. */
@@ -13,12 +15,24 @@ export async function savedSaleCustomer<Sale extends { customer_id?: string | nu
   const { customer_id: id } = sale;
   if (!id) return sale;
   const party = await reader.get(`/parties/${encodeURIComponent(id)}`);
-  const { displayName: name, phone = null, ...customer } = isRecord(party) ? party : {};
+  const {
+    displayName: name,
+    phone = null,
+    address = null,
+    taxNumber = null,
+    ...customer
+  } = isRecord(party) ? party : {};
   const isNamed = typeof name === 'string' && name.trim() !== '';
-  if (customer.id !== id || customer.partyType !== 'customer' || !isNamed || !isTextOrNull(phone)) {
+  if (
+    customer.id !== id ||
+    customer.partyType !== 'customer' ||
+    !isNamed ||
+    ![phone, address, taxNumber].every(isTextOrNull)
+  ) {
     throw new Error('Customer identity is unavailable');
   }
-  return { ...sale, customer_name: name, customer_phone: phone };
+  const contact = { customer_phone: phone, customer_address: address, customer_tax_number: taxNumber };
+  return { ...sale, customer_name: name, ...(contact as Omit<NamedCustomer, 'customer_name'>) };
 }
 
 function isTextOrNull(value: unknown): value is string | null {

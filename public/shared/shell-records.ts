@@ -73,6 +73,9 @@ export interface SharedParty {
   n: string;
   /** Phone; "—" when there is none. */
   p?: string;
+  /** Address and tax number: a customer who claims the tax needs them on his invoice. */
+  ad?: string;
+  tn?: string;
   /** Opening balance. */
   obm?: MinorText | null;
   /** Credit limit; null when there is none. */

@@ -3,10 +3,12 @@ import { PDFDocument } from 'pdf-lib';
 import { expect } from 'vitest';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { renderSalePdf } from '../../public/services/papers/sale-pdf.ts';
+import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { unicodeFont, watchText } from '../services/papers/pdf-fixture.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
+import { openUKShop } from './uk-shop.ts';
 
 installPageMoney('PKR');
 
@@ -40,4 +42,26 @@ test('a saved sale is printed as it was posted, and marked once it is taken back
   const takenBack = await print('export');
   expect(takenBack).toContain('VOID INVOICE');
   expect(takenBack, 'nobody owes it').not.toContain('Balance due');
+});
+
+test('an invoice says at which rates its tax is, and who the buyer is for the tax office', async ({ server }) => {
+  const { owner, tea, salt, customer } = await openUKShop(server);
+  const { revision } = await owner.get(`/customers/${customer}/profile`);
+  const contact = { address: '1 High Street\nLeeds', tax_number: 'GB 123' };
+  await owner.put(`/customers/${customer}`, { name: 'Ann', ...contact, expected_revision: revision });
+  const settings = await owner.get('/settings');
+  const invoiceOf = async (items: object[]) => {
+    const { id } = await owner.post('/sales', { customer_id: customer, items });
+    const sale = await savedSaleCustomer(await owner.get(`/sales/${id}/print`), owner);
+    const { taxes, lines, partyLines } = saleDocument(sale, settings, 'invoice');
+    return { taxes, names: lines.map(({ name }) => name), partyLines };
+  };
+  const [taxed, zero] = [
+    { product_id: tea, qty: '3', unit_price: '9.99', tax_code: 'STD', tax_rate_ppm: 200_000 },
+    { product_id: salt, qty: '1', unit_price: '5', tax_code: 'ZERO', tax_rate_ppm: 0 },
+  ];
+  const taxes = [{ label: 'Tax 20%', amount: '5.99' }];
+  const partyLines = ['1 High Street', 'Leeds', 'Tax number GB 123'];
+  expect(await invoiceOf([taxed])).toEqual({ taxes, names: ['Tea'], partyLines });
+  expect(await invoiceOf([taxed, zero])).toEqual({ taxes, names: ['Tea · 20%', 'Salt · 0%'], partyLines });
 });

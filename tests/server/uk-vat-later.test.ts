@@ -132,7 +132,7 @@ test('what is entered for a reviewed quarter counts in the next one, once', asyn
 test.for(['were never paid', 'were given up by the oldest debts first'])(
   'relief for goods that %s goes back with the goods that come back',
   async (what, { server }) => {
-    const { owner, review, working, wait, adjust, goods, customer } = await openReviewed(server);
+    const { owner, review, working, wait, adjust, goods, customer, idOf } = await openReviewed(server);
     // 10 lamps at 20, with VAT of 40, sold on 20 March.
     const items = [{ product_id: goods, qty: '10', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
     const terms = { customer_id: customer, sale_date: '2026-03-20', items, tax_rate_percent: '20' };
@@ -163,6 +163,18 @@ test.for(['were never paid', 'were given up by the oldest debts first'])(
     await adjust('2026-11-01', 'bad_debt_relief_repayment', '6500', '2100', '20', about);
     const settled = await working(AUTUMN);
     expect([settled.exceptions, boxesOf(settled)[0], boxesOf(settled)[3]]).toEqual([[], 0, 40]);
+    // Half of the rest is paid after all.
+    const payment = {
+      id: randomUUID(),
+      party_id: customer,
+      direction: 'receipt',
+      payment_date: '2026-11-20',
+      amount: '60',
+    };
+    await owner.post('/payments', { ...payment, cash_account_id: idOf('1010') });
+    expect((await working(AUTUMN)).exceptions).toMatchObject([
+      { code: 'UK_VAT_BAD_DEBT_REPAYMENT_REQUIRED', required_minor: '3000', posted_minor: '2000' },
+    ]);
   },
 );
 

@@ -2,11 +2,17 @@ import { expect, test, vi } from 'vitest';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 
 const sale = { id: 'sale', customer_id: 'a/b' };
-const party = { id: 'a/b', partyType: 'customer', displayName: 'Ali', phone: '0300' };
+const party = { id: 'a/b', partyType: 'customer', displayName: 'Ali', phone: '0300', taxNumber: '42' };
 
 test('a saved sale takes its customer from the party itself', async () => {
   const get = vi.fn(async () => party);
-  expect(await savedSaleCustomer(sale, { get })).toEqual({ ...sale, customer_name: 'Ali', customer_phone: '0300' });
+  expect(await savedSaleCustomer(sale, { get })).toEqual({
+    ...sale,
+    customer_name: 'Ali',
+    customer_phone: '0300',
+    customer_address: null,
+    customer_tax_number: '42',
+  });
   expect(get).toHaveBeenCalledExactlyOnceWith('/parties/a%2Fb');
 });
 
@@ -23,6 +29,7 @@ test.each([
   { ...party, partyType: 'supplier' },
   { ...party, displayName: ' ' },
   { ...party, phone: 300 },
+  { ...party, taxNumber: 42 },
 ])('%j names no customer', async (answer) => {
   await expect(savedSaleCustomer(sale, { get: async () => answer })).rejects.toThrow(
     'Customer identity is unavailable',

@@ -128,7 +128,6 @@ export const applyParty: Apply = (db, change) => {
     party_type: optionalText(payload.party_type),
     display_name: optionalText(payload.display_name),
     ...ofContacts((field) => optionalText(payload[field])),
-    tax_number: optionalText(payload.tax_number),
     currency: requiredCurrency(payload.currency, 'Party'),
     opening_balance_minor: requiredSqlInteger(payload.opening_balance_minor, 'Party opening balance'),
     credit_limit_minor: toSafeSqlInteger(payload.credit_limit_minor, 'Party credit limit'),

@@ -21,7 +21,8 @@ export const taxReturn: PeriodReport = {
 
 function markupOf(report: TaxSummary): string {
   const { currency, to, output, input, net_tax, ledger, reconciled, tax_country } = report;
-  const title = tax_country ? taxReturnTitle(tax_country) : taxReturn.heading;
+  const hasBoxes = tax_country === 'GB';
+  const title = hasBoxes ? 'VAT on your documents' : tax_country ? taxReturnTitle(tax_country) : taxReturn.heading;
   const money = (amount: string) => fmt.money(amount, currency, to);
   const sideRows = (name: string, { rates }: TaxSide) => {
     const side = html`<th scope="row">${inMarkup(name)}</th>`;
@@ -49,15 +50,15 @@ function markupOf(report: TaxSummary): string {
     : html`<p class="report-error" role="alert" data-finding><b>${inMarkup('Tax report differences need review')}</b>.
         ${difference('Output difference', report.output_difference)} · ${difference('Input difference', report.input_difference)}</p>`;
   return (
-    reportHead(title, 'The tax on what you sold and bought on these days.', report) +
+    reportHead(title, hasBoxes ? BY_DOCUMENTS : 'The tax on what you sold and bought on these days.', report) +
+    (hasBoxes
+      ? html`<p data-screen-only>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings') || inMarkup(NINE_BOXES).markup)}</p>`
+      : '') +
     tableMarkup(say(title), table) +
     state +
     apartMarkup(report, money) +
     withheldMarkup(report) +
-    html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>` +
-    (tax_country === 'GB'
-      ? html`<p>${inMarkup(BY_DOCUMENTS)}</p><p data-screen-only>${safeHtml(taxSettingsLink('The nine boxes of the return: UK VAT, in the tax settings') || inMarkup(NINE_BOXES).markup)}</p>`
-      : '')
+    html`<p class="muted">${inMarkup('This report does not supply a statutory filing or payment deadline.')}</p>`
   );
 }
 
@@ -79,9 +80,9 @@ const apartMarkup = ({ output_accounts: accounts }: TaxSummary, money: (amount: 
 const PAID_APART =
   'The tax on sales stands on more than one account, because each is paid separately, such as the tax on services to its province:';
 
-/** Whoever pays by another scheme must not take these figures for the return. */
+/** Nobody may pay by these figures: a return also has its adjustments, its tax points and its scheme. */
 const BY_DOCUMENTS =
-  'Counted by the date of each document. Under cash accounting or the flat rate, the return is what the nine boxes say.';
+  'Your documents, each by its date. This is not the return: what you pay or get back is what the nine boxes say.';
 
 const NINE_BOXES =
   'The nine boxes of the return: the owner or an administrator opens them in the tax settings, under UK VAT.';

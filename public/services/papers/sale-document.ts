@@ -3,6 +3,7 @@ import { say } from '../../core/phrases.ts';
 import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { pageMoney } from '../../shared/money.ts';
 import { isFilledList, isIdentityText } from '../answers/answer-reading.ts';
 import { deliverPdf, documentPlatform } from '../document-delivery.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
@@ -10,7 +11,7 @@ import { saleQuantity } from '../pos-cart-values.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
 import { documentIdentity, type LetterheadSettings, pdfIdentityLines } from './letterhead.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
-import { taxInPrices } from './tax-in-prices.ts';
+import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 
 /** A saved sale as it is printed. All amounts are the saved texts, never below zero. */
 export interface SaleDocument {
@@ -25,6 +26,8 @@ export interface SaleDocument {
   readonly currency: string;
   readonly business: string;
   readonly party: string;
+  /** Where the customer is, and his tax number: he needs them on an invoice to claim the tax. */
+  readonly partyLines: readonly string[];
   readonly letterhead: { readonly logo: string; readonly lines: readonly string[]; readonly footer: string };
   readonly taxClassification: string;
   /** The prices of its lines have their tax in them. */
@@ -32,7 +35,8 @@ export interface SaleDocument {
   readonly lines: readonly SaleDocumentLine[];
   readonly subtotal: string;
   readonly discount: string;
-  readonly tax: string;
+  /** The tax, apart for each rate. */
+  readonly taxes: readonly { readonly label: string; readonly amount: string }[];
   readonly total: string;
   readonly paid: string;
   /** What returns and credits took off; empty for most sales. */
@@ -61,6 +65,8 @@ export interface SavedSale {
   readonly currency?: unknown;
   readonly customer_id?: unknown;
   readonly customer_name?: unknown;
+  readonly customer_address?: unknown;
+  readonly customer_tax_number?: unknown;
   readonly items?: unknown;
   readonly subtotal_exact?: unknown;
   readonly discount_exact?: unknown;
@@ -127,8 +133,11 @@ export function saleDocument(
     amountMinor(text, currency, date);
     return text;
   };
-  const lines = items.map((item) => documentLine(item as SavedItem, exact));
   const minor = (text: string) => amountMinor(text, currency, date);
+  const taxed = items.map((item) => taxedLine(item, minor));
+  const read = items.map((item) => documentLine(item as SavedItem, exact));
+  const names = withRates(read.map(({ name }, at) => ({ name, percent: taxed[at]?.percent })));
+  const lines = read.map((line, at) => ({ ...line, name: names[at] ?? line.name }));
   const [subtotal, tax] = [exact(sale.subtotal_exact), exact(sale.tax_amount_exact)];
   const words = taxInPrices(
     lines.map(({ amount }) => minor(amount)),
@@ -147,6 +156,7 @@ export function saleDocument(
     currency,
     business,
     party: isIdentityText(customer) ? customer : say('Walk-in customer'),
+    partyLines: kind === 'invoice' ? customerLines(sale) : [],
     letterhead: {
       logo: kind === 'invoice' ? identity.logo : '',
       lines: pdfIdentityLines(identity),
@@ -160,7 +170,10 @@ export function saleDocument(
     lines,
     subtotal,
     discount: exact(sale.discount_exact),
-    tax,
+    taxes: taxByRate(taxed, minor(tax)).map(({ percent, tax: amount }) => ({
+      label: say(taxLabel(percent)).replace(/:$/, ''),
+      amount: percent ? pageMoney().format(amount, currency, date) : tax,
+    })),
     total: exact(sale.total_exact),
     paid: exact(paid),
     credited: credited && exact(credited),
@@ -208,6 +221,12 @@ export async function exportSavedSalePdf(
 const fileName = ({ number }: SaleDocument) => `${number.replace(/[/\\]/g, '_')}.pdf`;
 
 const renderWhenNeeded = async (document: SaleDocument) => (await import('./sale-pdf.ts')).renderSalePdf(document);
+
+/** What an invoice says of its customer below the name. */
+export const customerLines = ({ customer_address: address, customer_tax_number: number }: SavedSale): string[] => [
+  ...(isIdentityText(address) ? address.split('\n').flatMap((line) => line.trim() || []) : []),
+  ...(isIdentityText(number) ? [say(['Tax number {number}', { number }])] : []),
+];
 
 interface SavedItem {
   readonly product_name?: unknown;

@@ -50,6 +50,8 @@ export interface PageHead {
   /** Such as "Bill to". */
   readonly partyLabel?: string;
   readonly party: string;
+  /** Below their name. */
+  readonly partyLines?: readonly string[];
   readonly currency: string;
 }
 
@@ -79,6 +81,7 @@ export function pageHead(sheet: Sheet, head: PageHead, logo: SaleLogo | null): B
   const party = pile([
     ...(head.partyLabel ? lines(near, head.partyLabel, small, 1.4) : []),
     ...lines(near, head.party, size + 1, 1.35, true),
+    ...(head.partyLines ?? []).flatMap((line) => lines(near, line, small, 1.4)),
   ]);
   const currency = pile(lines(far, `${words.currency} ${head.currency}`, small, 1.4));
   return [beside(letterhead, name), ruled(sheet, 14, 1), beside(party, currency), gap(10)];
@@ -96,7 +99,7 @@ export function totals(sheet: Sheet, document: SaleDocument): Block {
     ...sums(sheet, [
       { label: document.holdsTax ? words.beforeTax : words.subtotal, amount: document.subtotal },
       ...(/[1-9]/.test(document.discount) ? [{ label: words.discount, amount: `-${document.discount}` }] : []),
-      { label: words.tax, amount: document.tax },
+      ...document.taxes,
       { label: words.total, amount: `${document.currency} ${document.total}`, isTotal: true },
       { label: words.paid, amount: document.paid },
       ...(document.credited ? [{ label: words.credited, amount: document.credited }] : []),

@@ -19,7 +19,6 @@ export const saleWords = () => ({
   subtotal: label('Subtotal'),
   beforeTax: label('Subtotal before tax'),
   discount: label('Discount'),
-  tax: label('Tax'),
   total: say('Total'),
   paid: label('Paid'),
   credited: label('Returns and credits'),

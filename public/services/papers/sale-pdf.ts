@@ -34,8 +34,9 @@ export async function renderSalePdf(
   const words = saleWords();
   const pdf = await createPdf();
   const { business, number, party, letterhead, taxClassification } = document;
-  const own = [business, number, party, ...letterhead.lines, letterhead.footer, taxClassification];
-  const written = [...own, title, pageNumber(1, 1), ...Object.values(words)];
+  const own = [business, number, party, ...document.partyLines, ...letterhead.lines, letterhead.footer];
+  const labels = [taxClassification, ...document.taxes.map(({ label }) => label), ...Object.values(words)];
+  const written = [...own, title, pageNumber(1, 1), ...labels];
   const ink = await saleInk(pdf, [...written, ...lines.map(({ name }) => name)], options);
   const sheet = sheetOf(SALE_PAPER[paperOf(document)], ink, words);
   const logo = sheet.isPage ? await embedLogo(pdf, letterhead.logo) : null;
@@ -64,14 +65,14 @@ const headOf = ({ number, date, due, letterhead, ...document }: SaleDocument, ti
 /** With their thousands apart, but on the narrowest roll, which has no room for that. */
 function withWrittenAmounts(document: SaleDocument): SaleDocument {
   if (paperOf(document) === '58mm') return document;
-  const { lines, subtotal, discount, tax, total, paid, credited, balance } = document;
+  const { lines, subtotal, discount, taxes, total, paid, credited, balance } = document;
   const write = (amount: string) => writtenAmount(amount, document);
   return {
     ...document,
     lines: lines.map((line) => ({ ...line, rate: write(line.rate), amount: write(line.amount) })),
     subtotal: write(subtotal),
     discount: write(discount),
-    tax: write(tax),
+    taxes: taxes.map((tax) => ({ ...tax, amount: write(tax.amount) })),
     total: write(total),
     paid: write(paid),
     credited: credited && write(credited),

@@ -1,7 +1,8 @@
 import { addStyle } from '../../core/add-style.ts';
 import { fmt } from '../../core/fmt.ts';
 import { esc, html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { pageMoney } from '../../shared/money.ts';
 import look from '../../styles/sale-print.css';
 import { isIdentityText } from '../answers/answer-reading.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
@@ -16,8 +17,8 @@ import {
 } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
-import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
-import { taxInPrices } from './tax-in-prices.ts';
+import { customerLines, type SavedSale, salePaper, saleTitle } from './sale-document.ts';
+import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 import { writtenAmount } from './written-document.ts';
 
 /** A sale as the server saved it, or a draft that is numbered "DRAFT". An exact field goes before its older name. */
@@ -60,6 +61,13 @@ export function fillPrintArea(
   const isDraft = number === 'DRAFT';
   const isInvoice = kind === 'invoice';
   const isVoid = sale.status === 'void';
+  const taxed = items.map((item) => taxedLine(item, minor));
+  const names = withRates(
+    items.map((item, at) => ({
+      name: String(item?.product_name ?? item?.service_name ?? item?.name ?? ''),
+      percent: taxed[at]?.percent,
+    })),
+  );
   const rows = items.map((item: Readonly<Record<string, unknown>> | null, at) => {
     const quantity = item?.qty_exact ?? item?.qty;
     if (typeof quantity !== 'string') throw new Error('Receipt quantity is unavailable');
@@ -68,7 +76,7 @@ export function fillPrintArea(
       exact(item?.rate_exact ?? item?.price),
       exact(item?.amount_exact ?? item?.amount),
     ];
-    const name = item?.product_name ?? item?.service_name ?? item?.name;
+    const name = names[at];
     if (!isIdentityText(name)) throw new Error('Receipt line name is unavailable');
     const cells = [...(isInvoice ? [figure(at + 1)] : []), ownText(name), ...figures];
     return html`<tr>${all(cells.map((cell) => html`<td>${cell}</td>`))}</tr>`;
@@ -84,13 +92,16 @@ export function fillPrintArea(
   const totals = [
     row(`${words.subtotal}:`, exact(subtotal)),
     minor(discount) > 0n ? row('Discount:', safeHtml(html`<bdi dir="ltr">-${discounted}</bdi>`)) : '',
-    row('Tax:', exact(tax)),
+    ...taxByRate(taxed, minor(tax)).map(({ percent, tax: part }) =>
+      row(taxLabel(percent), exact(percent ? pageMoney().format(part, String(currency), date) : tax)),
+    ),
     row('TOTAL:', total, 'sale-paper__total'),
     row('Paid:', exact(paid)),
     credited ? row('Returns and credits:', exact(credited)) : '',
     // Nobody owes what was taken back.
     isVoid ? '' : row('Balance due:', exact(receiptBalanceExact(sale))),
   ];
+  const about = (isInvoice ? customerLines(sale) : []).map((line) => html`<br>${ownText(line)}`);
   const columns = [...(isInvoice ? ['#'] : []), 'Item', 'Qty', 'Rate', 'Amount'];
 
   const markup = html`<article class="sale-paper sale-paper--${layout}">
@@ -104,7 +115,7 @@ export function fillPrintArea(
       </div>
     </header>
     <p class="sale-paper__about">
-      <span>${inMarkup('Customer')}: ${customerOf(sale)}</span>
+      <span>${inMarkup('Customer')}: ${customerOf(sale)}${all(about)}</span>
       <span>${inMarkup('Amounts in')} <bdi data-no-i18n>${currency}</bdi></span>
     </p>
     <table>
@@ -126,7 +137,7 @@ export function fillPrintArea(
 
 const all = (pieces: readonly string[]) => safeHtml(pieces.join(''));
 
-const row = (label: string, value: TrustedMarkup, kind = '') =>
+const row = (label: Phrase, value: TrustedMarkup, kind = '') =>
   html`<p class="sale-paper__row ${kind}"><span>${inMarkup(label)}</span> ${value}</p>`;
 
 /** Business data is never translated, and keeps its own direction. */

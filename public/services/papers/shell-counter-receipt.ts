@@ -2,7 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
-import { taxInPrices } from './tax-in-prices.ts';
+import { taxInPrices, taxLabel } from './tax-in-prices.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 
 /** What the engine posted, in minor units and as the sale's record holds it. */
@@ -25,6 +25,8 @@ export interface CounterReceipt {
   readonly sub: string;
   readonly disc: string;
   readonly tax: string;
+  /** Its rate. */
+  readonly taxPercent?: string | undefined;
   readonly total: string;
   readonly totalMinor: bigint;
   readonly cash: boolean;
@@ -64,6 +66,7 @@ export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: big
     subtotal: sub,
     discount: disc,
     tax_amount: tax,
+    tax_percent: receipt.taxPercent,
     total,
     paid: cash ? total : '0',
     ...(change > 0n && { change: majorOf(change) }),
@@ -83,15 +86,16 @@ export function counterReceiptDocument(
     minor(sub),
     minor(tax),
   );
+  const taxName = say(taxLabel(receipt.taxPercent)).replace(/:$/, '');
   const totals: [string, string][] = [
     [words.subtotal, sub],
     ['Discount', disc],
-    ['Tax', tax],
+    [taxName, tax],
     ['Total', total],
     [say(['Paid ({method})', { method: say(payName) }]), cash ? total : majorOf(0n)],
     ['Change due', majorOf(change)],
   ];
-  const ifAny = ['Discount', 'Tax', 'Change due'];
+  const ifAny = ['Discount', taxName, 'Change due'];
   return {
     kind: 'invoice',
     business,

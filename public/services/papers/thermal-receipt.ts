@@ -2,11 +2,12 @@ import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { state } from '../../core/state.ts';
+import { pageMoney } from '../../shared/money.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { invoicePaymentDue, type PayableSale } from '../split-payment.ts';
 import { currentLetterhead, type LetterheadSettings } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
-import { taxInPrices } from './tax-in-prices.ts';
+import { taxByRate, taxedLine, taxInPrices, taxLabel } from './tax-in-prices.ts';
 
 /** A finished sale, as the till or the server has it. Of fields for the same thing, the first present counts. */
 export interface ReceiptSale extends PayableSale {
@@ -19,6 +20,8 @@ export interface ReceiptSale extends PayableSale {
   readonly discount?: unknown;
   readonly tax_amount_exact?: unknown;
   readonly tax_amount?: unknown;
+  /** Where all of the tax is at one rate. */
+  readonly tax_percent?: string | undefined;
   readonly change?: unknown;
   readonly items?: readonly ReceiptItem[] | null;
 }
@@ -34,6 +37,8 @@ export interface ReceiptItem {
   readonly amount_exact?: unknown;
   readonly line_total?: unknown;
   readonly amount?: unknown;
+  readonly tax_exact?: unknown;
+  readonly tax_percent?: unknown;
 }
 
 /** The business's settings, as far as the receipt shows them. */
@@ -65,6 +70,8 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
     exact(subtotal),
     exact(tax),
   );
+  const percent = sale.tax_percent;
+  const taxed = percent ? [{ percent, tax: exact(tax) }] : (sale.items ?? []).map((item) => taxedLine(item, exact));
   const number = String(sale.invoice_no || 'DRAFT');
   const at = sale.sale_date ?? new Date().toISOString();
   const method = inOwnLanguage(sale.payment_method || 'Cash');
@@ -99,7 +106,9 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
       words.note && html`<p>${inMarkup(words.note)}</p>`,
       row(`${words.subtotal}:`, money(subtotal)),
       ifAny(discount, () => row('Discount:', figure(`-${fmt.money(String(discount), currency, day)}`))),
-      ifAny(tax, () => row('Tax:', money(tax))),
+      ...taxByRate(taxed, exact(tax)).map(({ percent, tax: part }) =>
+        part > 0n ? row(taxLabel(percent), money(pageMoney().format(part, currency, day))) : '',
+      ),
       row('TOTAL:', bold(money(total)), 'receipt__total'),
       row(['Paid ({method}):', { method }], money(paid)),
       ifAny(change, () => row('Change:', money(change))),

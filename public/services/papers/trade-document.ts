@@ -14,7 +14,7 @@ import {
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import { paperAmounts, paperTitle } from './paper-source.ts';
-import { taxInPrices } from './tax-in-prices.ts';
+import { taxByRate, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 
 /** An invoice or a bill that a person chose among the documents of a customer or supplier. */
 export interface TradeSelection {
@@ -60,6 +60,13 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
     beforeTax,
     taxMinor,
   );
+  const taxed = lines.map((line) => {
+    const { tax_amount: own, taxPercent: percent } = fieldsOf(line);
+    return { tax: isSignedDecimal(own) ? minor(own) : 0n, percent: isFilledText(percent) ? percent : undefined };
+  });
+  const names = withRates(
+    lines.map((line, at) => ({ name: String(fieldsOf(line).description), percent: taxed[at]?.percent })),
+  );
   const until = isFilledText(dueDate) ? say(['Due {date}', { date: dueDate.slice(0, 10) }]) : '';
   return {
     number,
@@ -76,7 +83,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
       amountColumns: [2, 3],
       quantityColumns: [1],
       rows: readRows(
-        lines,
+        lines.map((line, at) => ({ ...fieldsOf(line), description: names[at] })),
         (line) => {
           const { description, quantity, unit_price_exact, amount_exact, discountPercent: percent } = fieldsOf(line);
           // With the discount, or quantity times price wouldn't be the amount of the line.
@@ -88,7 +95,9 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
       ),
       totals: [
         ...(words.note ? [[words.subtotal, write(beforeTax)] as const] : []),
-        ...(taxMinor > 0n ? [['Tax', amount(tax)] as const] : []),
+        ...(taxMinor > 0n ? taxByRate(taxed, taxMinor) : []).map(
+          (part) => [say(taxLabel(part.percent)).replace(/:$/, ''), write(part.tax)] as const,
+        ),
         ['Total', total],
         ...(due === undefined
           ? []

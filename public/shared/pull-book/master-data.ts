@@ -153,6 +153,8 @@ export const partyRow = (party: Payload, at: string): Incoming<Party> & Whole<Sh
   c: text(party, 'id'),
   n: text(party, 'display_name', 'name'),
   p: text(party, 'phone') ?? '—',
+  ad: text(party, 'address') ?? '',
+  tn: text(party, 'tax_number') ?? '',
   lim: moneyAuthority().format(String(wholeMinor(party.credit_limit_minor)), currencyOf(party)),
   clm: minorIfExact(party.credit_limit_minor) ?? null,
   obm: String(wholeMinor(party.opening_balance_minor)),

@@ -1,5 +1,7 @@
+import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { divRound, magnitude, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import { nameOnPaper } from '../../../public/shared/restaurant-orders.ts';
 import { listOf } from '../../http/list.ts';
@@ -11,8 +13,9 @@ import type { LedgerCall } from '../feed.ts';
 import { ownPayments } from '../money/payments.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { settledOf } from '../stock/challans.ts';
-import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
-import { leftOf, leftToReturn, paidLine, withGoods } from './returnable.ts';
+import { everyTaxRate } from '../tax/tax-rates.ts';
+import { type TaxSnapshot, taxSnapshotOf } from '../tax/tax-snapshot.ts';
+import { leftOf, leftToReturn, paidLine, soldLines, withGoods } from './returnable.ts';
 
 /** What is paid of a sale. Walk-in customers always pay all of it at once. */
 const paidWith = (fits?: string) =>
@@ -97,6 +100,8 @@ export function readSale(call: LedgerCall, saleId: string) {
      WHERE i.sale_id = ? ORDER BY i.line_no`,
     [saleId],
   );
+  const snapshot = taxSnapshotOf(call, saleId);
+  const taxed = taxedLines(call, row, snapshot, money);
   return {
     ...tellSale(row, money),
     /** The part of what is paid that returns, credit notes and write-offs took off. */
@@ -111,22 +116,46 @@ export function readSale(call: LedgerCall, saleId: string) {
     paid_into: row.customer_id === null ? (paidLine(call, { kind: 'sale', id: saleId })?.account_id ?? null) : null,
     customer_name: row.customer_name ?? guestsOf(call, saleId),
     customer_phone: row.customer_phone,
-    tax_snapshot: taxSnapshotOf(call, saleId),
+    tax_snapshot: snapshot,
     items: [
-      ...products.map((line) => ({
+      ...products.map((line, at) => ({
         ...tellLine(line, money),
+        ...taxed[at],
         product_name: line.product_name,
         sku: line.sku,
         returnable_qty: returnable(line),
         undelivered_qty: undelivered(line),
       })),
-      ...services.map((line) => {
+      ...services.map((line, at) => {
         const service_name = line.description ?? line.service_name ?? 'Service';
-        return { ...tellLine(line, money), service_name, product_name: service_name };
+        return {
+          ...tellLine(line, money),
+          ...taxed[products.length + at],
+          service_name,
+          product_name: service_name,
+        };
       }),
     ],
   };
 }
+
+/** The tax on each line and its rate, as papers state it. The rate is left out where none of that day gives the tax. */
+function taxedLines(call: LedgerCall, sale: SqlRow, snapshot: TaxSnapshot | null, money: (minor: unknown) => string) {
+  const rates = everyTaxRate(call).filter((rate) => coversDay(rate, String(sale.sale_date)));
+  return soldLines(call, sale).map(({ netMinor, taxMinor, taxedMinor = netMinor }, at) => {
+    const rate = rates.find(
+      ({ tax_code, rate_ppm: ppm }) =>
+        tax_code === snapshot?.lines[at]?.code &&
+        magnitude(divRound(taxedMinor * BigInt(ppm), MILLION) - taxMinor) <= 2n,
+    );
+    return {
+      tax_exact: money(taxMinor),
+      ...(rate && { tax_percent: writeShortDecimal(BigInt(rate.rate_ppm), 4) }),
+    };
+  });
+}
+
+const MILLION = 1_000_000n;
 
 /** Guests of a restaurant leave no name: their papers say where they sat. */
 function guestsOf({ book }: LedgerCall, saleId: string): string | null {

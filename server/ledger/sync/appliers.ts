@@ -110,7 +110,6 @@ const party = record({
   party_type: optional(oneOf('customer', 'supplier')),
   display_name: name,
   ...ofContacts(() => note),
-  tax_number: note,
   opening_balance_minor: optional(minor),
   credit_limit_minor: optional(minor),
 });

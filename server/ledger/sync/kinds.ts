@@ -81,7 +81,7 @@ const KINDS = {
       const party = one('parties', id);
       return (
         party && {
-          ...tell(party, 'id party_type display_name tax_number archived_at'),
+          ...tell(party, 'id party_type display_name archived_at'),
           ...ofContacts((field) => party[field]),
           ...tell(party, 'currency opening_balance_minor credit_limit_minor'),
           field_hlc: JSON.parse(String(party.field_hlc)),

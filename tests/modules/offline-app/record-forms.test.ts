@@ -235,7 +235,7 @@ test.for([
   [{ quantity: '2.50000', cost: '1' }, 'Opening quantity: use a number with up to four decimal places'],
   [{ sku: 'abc-9' }, 'Another item has the code abc-9 already'],
   [{ quantity: '2.5000', cost: '390' }, 'Rice added with 2.5 in stock'],
-  [{ tax: '0' }, 'Rice added'],
+  [{ tax: 'zero' }, 'Rice added'],
 ] as const)('a new item with %j: %s', async ([typed, message]) => {
   const { shell, write, save, said } = open();
   shell.D.items = [

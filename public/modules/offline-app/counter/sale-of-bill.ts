@@ -50,6 +50,13 @@ export function saleOfBill(shell: Shell, no: string, quote: Quote, customer: Par
   };
 }
 
+/** The rate of all that is taxed on the bill. */
+function rateOfTax(shell: Shell): string | undefined {
+  const rates = shell.COUNTER_STATE.cart.flatMap(({ c }) => shell.item(c) ?? []).map((item) => shell.rateFor(item));
+  const [rate, ...others] = new Set(rates.filter((one) => one > 0));
+  return rate !== undefined && others.length === 0 ? String(rate) : undefined;
+}
+
 /** What the customer gets on paper. */
 export function receiptOfBill(shell: Shell, no: string, quote: Quote, customer: Party | null): CounterReceipt {
   const { S, COUNTER_STATE: bill } = shell;
@@ -71,6 +78,7 @@ export function receiptOfBill(shell: Shell, no: string, quote: Quote, customer: 
     sub,
     disc,
     tax,
+    taxPercent: rateOfTax(shell),
     total,
     totalMinor,
     cash,

@@ -64,6 +64,8 @@ export function installPartyForms(shell: Shell): object {
 
   const fieldsOf = (list: PartyList, party: Party | undefined) => {
     const { label, examples, needs, owes } = PARTIES[list];
+    // Whoever claims the tax needs both on his invoice.
+    const isTaxed = shell.callIfThere('asksForTax') !== false;
     const opening = party && (party.obm == null ? String(party.a?.[0] ?? 0) : shell.majorOf(party.obm));
     return {
       name: textField(label, { value: party?.n, example: examples[0], needs }),
@@ -73,6 +75,8 @@ export function installPartyForms(shell: Shell): object {
         type: 'tel',
         max: 40,
       }),
+      address: isTaxed ? textField('Address', { value: party?.ad, max: 500 }) : NO_TEXT,
+      taxNumber: isTaxed ? textField('Tax number', { value: party?.tn, max: 40 }) : NO_TEXT,
       opening:
         globalThis.ZarlenBusinessAccess?.may('POST', '/opening-balances') === false
           ? NO_OPENING
@@ -109,7 +113,7 @@ export function installPartyForms(shell: Shell): object {
 
   async function saveParty(
     list: PartyList,
-    { phone, isOther, ...edit }: PartyEdit & { phone: string; isOther: boolean },
+    { phone, address, taxNumber, isOther, ...edit }: PartyEdit & Contact & { isOther: boolean },
     party: Party | undefined,
     more: Partial<Party> = {},
   ): Promise<boolean> {
@@ -117,7 +121,12 @@ export function installPartyForms(shell: Shell): object {
     const { name, opening } = edit;
     // Its documents get the new name, too.
     if (party && party.n !== name && (await shell.callIfThere('documentsForTap')) === false) return false;
-    const terms = { p: phone || '—', ...more };
+    const terms = {
+      p: phone || '—',
+      ...(address !== undefined && address !== (party?.ad ?? '') && { ad: address }),
+      ...(taxNumber !== undefined && taxNumber !== (party?.tn ?? '') && { tn: taxNumber }),
+      ...more,
+    };
     const code = party?.c ?? shell.nextCode(D[list], prefix);
     if (party) {
       if (!applyPartyEdit(ground, party, { ...edit, owed: owed(party) }, list, terms)) return false;
@@ -189,6 +198,15 @@ export function installPartyForms(shell: Shell): object {
 
   return {};
 }
+
+interface Contact {
+  readonly phone: string;
+  /** Absent where the business has nothing to do with tax. */
+  readonly address: string | undefined;
+  readonly taxNumber: string | undefined;
+}
+
+const NO_TEXT: Field<string | undefined> = { draw: () => '', read: () => undefined };
 
 /** The owner can keep opening balances from a role. */
 const NO_OPENING: Field<ExactAmount | undefined> = { draw: () => '', read: () => undefined };
