@@ -12,6 +12,8 @@ import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { detailMarkup, drawConflicts, drawFailure, listMarkup } from './conflicts/markup.ts';
 
+const PAGE_SIZE = 50;
+
 const RESOLVED: Readonly<Record<Resolution, string>> = {
   accepted: 'Conflict resolved: accepting server version',
   ignored: 'Conflict resolved: ignoring local changes',
@@ -37,10 +39,10 @@ export const conflictsPage = definePage(async (page) => {
     root.innerHTML = listMarkup();
     const place = part(root, '[data-conflicts]');
     list = openRegister(page, place, {
-      async read() {
-        const { conflicts: rows } = await service().listConflicts();
+      async read(number) {
+        const { conflicts: rows, total } = await service().listConflicts(PAGE_SIZE, (number - 1) * PAGE_SIZE);
         const { by_reason } = await service().getStats();
-        return { rows, by_reason };
+        return { rows, total, pageSize: PAGE_SIZE, by_reason };
       },
       draw: drawConflicts,
       empty: () => ({ icon: 'check', title: 'All Conflicts Resolved', hint: standing() }),

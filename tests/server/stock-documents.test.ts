@@ -220,7 +220,7 @@ test('a new book begins with its balances and its stock', async ({ server }) => 
   expect(await balances(owner, '1000', '1200', '3900')).toEqual(['100.00', '12.50', '-112.50']);
 });
 
-test('goods that turn up are worth what the others are, and a wrong count that is put right makes no profit', async ({
+test('goods that turn up are worth what the last that left had cost, and a wrong count that is put right makes no profit', async ({
   server,
 }) => {
   const owner = await server.signUp();
@@ -235,8 +235,7 @@ test('goods that turn up are worth what the others are, and a wrong count that i
     owner.post('/stock-adjustments', { reason: 'Count', items: [{ product_id, counted_qty }] });
   await count('51');
   await count('101');
-  // 51 were worth 550 after the first count, so 50 more of them are worth 539.22.
-  expect(await balances(owner, '1200', '5100')).toEqual(['1089.22', '-39.22']);
+  expect(await balances(owner, '1200', '5100')).toEqual(['1050.00', '0']);
   await count('0');
   await owner.post(`/products/${product_id}/adjust`, {
     id: randomUUID(),
@@ -244,7 +243,7 @@ test('goods that turn up are worth what the others are, and a wrong count that i
     note: 'Found',
     date: '2026-03-10',
   });
-  expect(await balances(owner, '1200'), 'what the last that left had cost, where none is there').toEqual(['21.57']);
+  expect(await balances(owner, '1200'), 'what the last that left had cost, where none is there').toEqual(['20.79']);
 });
 
 test('a closed month keeps the cost that its sales were charged wrongly; the first open one puts it right', async ({

@@ -63,7 +63,7 @@ export const drawFailure: ShowFailure = (host, error) => {
 /** Under their kinds, below what the server counted by reason. */
 export function drawConflicts(
   host: HTMLElement,
-  { rows, by_reason }: Listed<SyncConflict> & Pick<ConflictStats, 'by_reason'>,
+  { rows, total = rows.length, by_reason }: Listed<SyncConflict> & Pick<ConflictStats, 'by_reason'>,
 ): void {
   const now = browserPlatform().clock.now();
   const kinds = new Set(rows.map(({ entity_type }) => entity_type));
@@ -72,7 +72,7 @@ export function drawConflicts(
     ([reason, count]) => html`<span class="badge">${inMarkup(refusalOf({ reason })[0])}: ${count}</span> `,
   );
   host.innerHTML = html`<section class="card">
-      <h2>${inMarkup(['Unresolved Conflicts: {count}', { count: rows.length }])}</h2>
+      <h2>${inMarkup(['Unresolved Conflicts: {count}', { count: total }])}</h2>
       <p>${safeHtml(counts.join(''))}</p>
     </section>
     ${safeHtml([...kinds].map((kind) => groupMarkup(kind, ofKind(kind), now)).join(''))}`;

@@ -5,6 +5,7 @@ import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
 import { readLocalFinancialReport, reportMajor, SINCE_BEGINNING } from '../../services/canonical-report.ts';
+import { balanceTotals } from '../../services/files/statement-rows.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { validators } from '../../services/response-validators.ts';
 import { type CellFigure, reportMoney } from './report-money.ts';
@@ -36,7 +37,7 @@ const SECTIONS = [
 const OTHERS = 'Other accounts';
 const PATH = 'GET /ledger/trial-balance';
 
-/** Every account with all that was posted to it by the end of a day. Without a connection the device's own book says it. */
+/** Every account with its balance at the end of a day. Without a connection the device's own book says it. */
 export async function drawTB({ host, params, open, report }: StatementTab): Promise<void> {
   let asOf = params.get('as_of') ?? fiscalToday();
   const paintZeroRows = serveZeroRows(host);
@@ -91,7 +92,8 @@ function trialBalanceMarkup(
   { asOf, isDevice }: { readonly asOf: string; readonly isDevice: boolean },
 ): string {
   const rows = rowsIn(statement.rows);
-  const isEmpty = ({ d, c }: Fields) => isZero(d) && isZero(c);
+  const isEmpty = ({ net_debit, net_credit }: Fields) => isZero(net_debit) && isZero(net_credit);
+  const totals = balanceTotals(statement);
   const cell = (amount: unknown) => figureCell(isZero(amount) ? '—' : figure(amount));
   const known: readonly unknown[] = SECTIONS.map(([type]) => type);
   const sectionOf = (title: string, accounts: readonly Fields[]): Section[] =>
@@ -100,7 +102,7 @@ function trialBalanceMarkup(
       : [
           {
             title,
-            rows: accounts.map((row) => accountRow(row, [cell(row.d), cell(row.c)], isEmpty(row))),
+            rows: accounts.map((row) => accountRow(row, [cell(row.net_debit), cell(row.net_credit)], isEmpty(row))),
             isZero: accounts.every(isEmpty),
           },
         ];
@@ -131,7 +133,11 @@ function trialBalanceMarkup(
         rows.filter(({ type }) => !known.includes(type)),
       ),
     ],
-    footer: totalRow(inMarkup('Total'), figureCell(figure(statement.totD)), figureCell(figure(statement.totC))),
+    footer: totalRow(
+      inMarkup('Total'),
+      figureCell(figure(totals['Net Debit'])),
+      figureCell(figure(totals['Net Credit'])),
+    ),
   });
   return header + zeroRowsOption(rows.filter(isEmpty).length) + table;
 }

@@ -1,3 +1,4 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import {
@@ -13,7 +14,7 @@ import {
   must,
   refuse,
 } from '../answers/answer-reading.ts';
-import { SINCE_BEGINNING } from '../canonical-report.ts';
+import { reportMajor, SINCE_BEGINNING } from '../canonical-report.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { profitLossComparison } from '../report-comparison.ts';
 import type { ExportRow } from './export-file.ts';
@@ -49,11 +50,18 @@ export function trialBalanceCsvRows(statement: Fields): ExportRow[] {
     Type: '',
     Debit: amount(statement.totD),
     Credit: amount(statement.totC),
-    'Net Debit': '',
-    'Net Credit': '',
+    ...balanceTotals(statement),
   };
   const empty = Object.fromEntries(Object.keys(totals).map((heading) => [heading, '']));
   return [...accounts, totals, { ...empty, ...cells, 'Account Name': say(SINCE_BEGINNING) }];
+}
+
+/** What the balances of a trial balance come to on each side: what was ever posted comes to more. */
+export function balanceTotals(statement: Fields) {
+  const { currency, day } = scopeOf(statement);
+  const totalOf = (side: string) =>
+    reportMajor(sum(rowsOf(statement.rows).map((row) => amountMinor(row[side], currency, day))), currency);
+  return { 'Net Debit': totalOf('net_debit'), 'Net Credit': totalOf('net_credit') };
 }
 
 export function profitLossCsvRows(statement: Fields): ExportRow[] {

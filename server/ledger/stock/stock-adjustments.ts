@@ -69,7 +69,7 @@ interface Content {
 }
 
 export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustment): Posted {
-  const { id, reason = null, placeId = mainPlace(call), countId, isOpening, items } = adjustment;
+  const { id, reason = null, placeId = mainPlace(call), isOpening, items } = adjustment;
   const asked = {
     date: adjustment.date,
     reason,
@@ -84,6 +84,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   checkPeriod(call, date);
   needPlace(call, placeId);
 
+  const countId = adjustment.countId ?? miscount(call, placeId, items);
   const counted = new Set<string>();
   const take = costedLines(call, countId ? { undone: countId, drawnBy: id } : undefined);
   const lines = items.map((item) => {
@@ -172,6 +173,23 @@ const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =
              AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`,
     [productId, tenant.id],
   ) !== undefined;
+
+/** The last count in a place, if what it had missed is there after all: those goods are worth what they were. */
+function miscount(call: LedgerCall, placeId: string, items: readonly AdjustedItem[]): string | undefined {
+  const last = call.book.get(
+    `SELECT d.id, d.content FROM server_documents d JOIN server_document_details t ON t.id = d.id
+     WHERE d.kind = 'stock_adjustment' AND d.status <> 'void' AND d.content ->> '$.warehouse_id' = ?
+       AND t.details ->> '$.counted_at' IS NOT NULL ORDER BY d.rowid DESC LIMIT 1`,
+    [placeId],
+  );
+  if (!last) return undefined;
+  const before: Content = JSON.parse(String(last.content));
+  const missed = new Set(before.items.flatMap((one) => (one.qty_delta.startsWith('-') ? [one.product_id] : [])));
+  const again = items.filter(({ productId, counted }) => counted !== undefined && missed.has(productId));
+  if (again.length === 0) return undefined;
+  const changes = items.map((item) => changeOf(call, item, placeId));
+  return changes.every((change) => change >= 0n) ? String(last.id) : undefined;
+}
 
 function changeOf(call: LedgerCall, { productId, counted, delta, expected }: AdjustedItem, placeId: string): bigint {
   if ((counted === undefined) === (delta === undefined)) {

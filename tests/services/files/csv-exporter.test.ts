@@ -33,7 +33,7 @@ test('a trial balance keeps its codes, names and exact amounts', async () => {
     name: 'Trial_Balance_2026-03-31.csv',
     rows: [
       ['2026-03-31', '0110', cash.name, '1250.50', '1250.50'],
-      ['2026-03-31', '', 'TOTALS', '1250.50', ''],
+      ['2026-03-31', '', 'TOTALS', '1250.50', '1250.50'],
       ['2026-03-31', '', SINCE_BEGINNING, '', ''],
     ],
   });
