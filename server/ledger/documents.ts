@@ -1,6 +1,6 @@
 import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
-import { refuseStock } from '../../packages/database/offline/journal.ts';
+import { refuseRepayment, refuseStock } from '../../packages/database/offline/journal.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/posting.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
@@ -18,7 +18,6 @@ import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEn
 import { checkPeriod } from './accounts/periods.ts';
 import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
-import { needNoAdvance } from './money/employee-advances.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
 import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
@@ -123,13 +122,12 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
   refuseStock(accounts, accountByCode(call, STOCK));
-  const advances = accountByCode(call, ADVANCES);
-  if (entry.lines.some(({ credit }, at) => credit && accounts[at] === advances)) needNoAdvance(call);
+  const credited = entry.lines.flatMap(({ credit }, at) => (credit ? (accounts[at] ?? []) : []));
+  refuseRepayment(call.book, credited, accountByCode(call, '1150'));
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 
 const STOCK = '1200';
-const ADVANCES = '1150';
 
 const TABLES = {
   sale: 'sales',

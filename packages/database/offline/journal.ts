@@ -1,5 +1,7 @@
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
+import { localAccountBalanceByCode } from '../reads/balances.ts';
+import type { SqliteLike } from '../sqlite-like.ts';
 import { idOfNamed } from './accounts.ts';
 import { postEntry } from './post-entry.ts';
 import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './posting.ts';
@@ -27,6 +29,7 @@ export interface JournalLine {
 }
 
 const STOCK = '1200';
+const ADVANCES = '1150';
 
 /** Refuses a manual entry on the stock account. `stock` is its code, or its id where `accounts` are ids. */
 export function refuseStock(accounts: readonly string[], stock = STOCK): void {
@@ -34,6 +37,20 @@ export function refuseStock(accounts: readonly string[], stock = STOCK): void {
   throw new OutboxError(
     'STOCK_VALUE',
     'The value of the stock moves with the goods. Record a purchase, opening stock or a stock adjustment instead.',
+  );
+}
+
+/**
+ * Refuses a manual entry that credits the advances of employees while any are open: it says of none whose it settles, and the next
+ * wages would keep the money back all the same. `advances` is the account's code, or its id where `credited` are ids.
+ */
+export function refuseRepayment(db: SqliteLike, credited: readonly string[], advances = ADVANCES): void {
+  if (!credited.includes(advances)) return;
+  const isLent = db.get("SELECT 1 FROM journal_entries WHERE source_type = 'employee_advance' LIMIT 1");
+  if (!isLent || (localAccountBalanceByCode(db, ADVANCES) ?? 0) <= 0) return;
+  throw new OutboxError(
+    'ADVANCE_OPEN',
+    'Employees owe advances. Enter what one of them pays back in Payroll operations, under Advances: wages then keep back only the rest.',
   );
 }
 
@@ -70,6 +87,10 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
   }
   if (lines.length < 2) throw new OutboxError('TOO_FEW_LINES', 'A journal entry needs at least two lines');
   refuseStock(lines.map((line) => line.account_code));
+  refuseRepayment(
+    book.raw(),
+    lines.flatMap((line) => (line.credit_minor ? line.account_code : [])),
+  );
 
   const reference = journal.reference || book.numberFor('JV', id);
   const { tenantId } = book.identity;

@@ -159,16 +159,6 @@ export function undoSettlement(call: LedgerCall, advanceId: string, entryId: str
   recover(call, advanceId, -Number(settled?.total));
 }
 
-/** Refuses an entry by hand that would settle an advance without saying whose: the next wages would keep it back all the same. */
-export function needNoAdvance({ book }: LedgerCall): void {
-  if (!book.get("SELECT 1 FROM server_employee_advances WHERE status = 'open' LIMIT 1")) return;
-  refuse(
-    422,
-    'ADVANCE_OPEN',
-    'Employees owe advances. Enter what one of them pays back in Payroll operations, under Advances: wages then keep back only the rest.',
-  );
-}
-
 /** The latest first. */
 export const listAdvances = (call: LedgerCall) =>
   call.book.all(`${SELECT} ORDER BY a.advance_date DESC, a.rowid DESC`).map((row) => tellAdvance(call, row));

@@ -124,3 +124,21 @@ test('what comes again is posted once, and other terms under its id are refused'
     expect(codeOf(repeat, book)).toBe('IDEMPOTENCY_CONFLICT');
   }
 });
+
+test('what an employee pays back is no journal: it would say of no advance that it is settled', () => {
+  const till = openTill();
+  const move = (from: string, to: string) =>
+    offlineJournal(till, {
+      entryDate: DAY,
+      lines: [
+        { accountCode: to, debitMinor: 500 },
+        { accountCode: from, creditMinor: 500 },
+      ],
+    });
+  move('1000', '1150');
+  // Without payroll, the account is kept by hand.
+  move('1150', '1000');
+  move('1000', '1150');
+  till.db.run("UPDATE journal_entries SET source_type = 'employee_advance' WHERE rowid = 1");
+  expect(codeOf(() => move('1150', '1000'), till)).toBe('ADVANCE_OPEN');
+});
