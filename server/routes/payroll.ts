@@ -29,6 +29,7 @@ import {
   reversePayment,
 } from '../ledger/payroll/salary-payments.ts';
 import {
+  coveringSchedulesMigration,
   reviewSchedules,
   saveSchedule,
   schedule,
@@ -39,7 +40,7 @@ import { askedBefore, needLatest } from '../ledger/versions.ts';
 
 /** Wages: worked out, approved, posted and paid. */
 
-export const migrations = [withholdingMigration, payrollMigration];
+export const migrations = [withholdingMigration, payrollMigration, coveringSchedulesMigration];
 
 const period = record({ period_start: day, period_end: day, payment_date: day });
 type Dates = ReturnType<typeof period>;

@@ -439,11 +439,16 @@ test('a schedule, a raise and a first day that were typed wrongly leave no trace
   expect([await wages(), await owner.get(pay)]).toEqual(before);
   expect((await rules()).rules.filter(({ active }: Answer) => active)).toMatchObject([{ effective_to: null }]);
 
-  // One that had to end where the next began goes on without that one.
+  // One that ended where the next began goes on without that one. After one for some months, the one before it holds again.
   await schedule(owner, { effective_from: '2026-07-01', brackets: [['0', 500, '0']] });
-  await schedule(owner, { effective_from: '2026-04-01', effective_to: '2026-06-30', brackets: [['0', 300, '0']] });
+  await schedule(owner, { effective_from: '2026-04-01', brackets: [['0', 300, '0']] });
+  await schedule(owner, { effective_from: '2026-02-01', effective_to: '2026-02-28', brackets: [['0', 900, '0']] });
+  const active = async () =>
+    (await rules()).rules.flatMap((one: Answer) => (one.active ? `${one.effective_from} ${one.effective_to}` : []));
+  const others = ['2026-02-01 2026-02-28', '2026-01-01 2026-03-31'];
+  expect(await active()).toEqual(['2026-07-01 null', '2026-04-01 2026-06-30', ...others]);
   await owner.delete(`/payroll/tax-rules/2026-07-01?revision=${(await rules()).revision}`);
-  expect((await rules()).rules.filter(({ active }: Answer) => active)).toMatchObject([{ effective_to: null }, {}]);
+  expect(await active()).toEqual(['2026-04-01 null', ...others]);
 
   const [{ employee_no }] = (await owner.get('/employees')).filter(({ id }: Answer) => id === hina);
   const right = { employee_no, name: 'Heena', job_title: '', hire_date: '2025-12-01' };

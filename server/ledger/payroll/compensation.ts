@@ -18,7 +18,7 @@ import { tell } from '../record.ts';
 import { withRevision } from '../versions.ts';
 import { nameEnd } from '../withdrawn-terms.ts';
 import { PAY_BASES, type PayBasis, type PayTerms } from './pay.ts';
-import { WAGES_POSTED } from './withholding.ts';
+import { daysOf, WAGES_POSTED } from './withholding.ts';
 
 /** What was agreed with each employee, from which day on. A change alters no wages that were worked out before. */
 
@@ -146,11 +146,6 @@ const recordsOf = ({ book }: Call, id: string): readonly (SqlRow | null)[] =>
   ['employee_compensation', 'server_compensation'].map(
     (table) => book.get(`SELECT * FROM ${table} WHERE id = ?`, [id]) ?? null,
   );
-
-const daysOf = ({ effective_from, effective_to }: SqlRow) => ({
-  from: String(effective_from),
-  to: effective_to === null ? null : String(effective_to),
-});
 
 function dropCompensation({ book }: Call, id: string): void {
   book.run('DELETE FROM server_compensation WHERE id = ?', [id]);

@@ -1,8 +1,9 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { calendarShift } from '../../../packages/shared/calendar-day.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { TaxBracket } from '../../../public/modules/payroll/schedule.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import { heldOn, lastDayOf } from '../../../public/shared/held-terms.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, digits, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -11,7 +12,6 @@ import type { Migration } from '../../store/migrations.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { withRevision } from '../versions.ts';
-import { heldAgain, nameEnd } from '../withdrawn-terms.ts';
 import type { Bracket } from './pay.ts';
 
 /** The tax that is kept back from wages: brackets that hold between two days. What a posted run went by is never deleted. */
@@ -28,21 +28,32 @@ export const schedule = record({
   }),
 });
 
-/** The latest schedule first, each from its lowest bracket up. */
-export const reviewSchedules = ({ book }: LedgerCall) =>
-  withRevision({
-    rules: book
-      .all(
-        'SELECT * FROM server_withholding ORDER BY effective_from DESC, active DESC, effective_to, threshold_minor, rowid',
-      )
-      .map(
-        (row): ReadAs<TaxBracket> => ({
-          jurisdiction: 'default',
-          tax_code: 'EMPLOYEE_WITHHOLDING',
-          ...tell(row, 'effective_from effective_to tax_year threshold_minor fixed_minor rate_bps active'),
-        }),
-      ),
+/** The latest schedule first, each from its lowest bracket up, with the last day on which it can hold. */
+export function reviewSchedules(call: LedgerCall) {
+  const active = activeSchedules(call);
+  const rows = call.book.all(
+    'SELECT * FROM server_withholding ORDER BY effective_from DESC, active DESC, effective_to, threshold_minor, rowid',
+  );
+  return withRevision({
+    rules: rows.map(
+      (row): ReadAs<TaxBracket> => ({
+        jurisdiction: 'default',
+        tax_code: 'EMPLOYEE_WITHHOLDING',
+        ...tell(row, 'effective_from tax_year threshold_minor fixed_minor rate_bps active'),
+        effective_to: row.active ? lastDayOf(daysOf(row), active) : daysOf(row).to,
+      }),
+    ),
   });
+}
+
+/** Terms as their table has them. */
+export const daysOf = ({ effective_from, effective_to }: SqlRow) => ({
+  from: String(effective_from),
+  to: effective_to === null ? null : String(effective_to),
+});
+
+const activeSchedules = ({ book }: LedgerCall) =>
+  book.all('SELECT DISTINCT effective_from, effective_to FROM server_withholding WHERE active = 1').map(daysOf);
 
 export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): void {
   const { book } = call;
@@ -54,45 +65,20 @@ export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): v
   if (!thresholds.has(0)) refuse(422, 'NO_FIRST_BRACKET', 'One bracket must start at zero.');
   if (thresholds.size < brackets.length) refuse(422, 'BRACKET_TWICE', 'Two brackets start at the same income.');
   if (to !== null && to < from) refuse(422, 'SCHEDULE_DATES', 'A schedule cannot end before it begins.');
-  const next = book.get(
-    'SELECT MIN(effective_from) AS day FROM server_withholding WHERE active = 1 AND effective_from > ?',
-    [from],
-  )?.day;
-  if (next && (to === null || to >= String(next))) {
-    refuse(422, 'SCHEDULE_OVERLAPS', [
-      'The next schedule begins on {date}. This one must end before that day.',
-      { date: String(next) },
-    ]);
-  }
   book.run('UPDATE server_withholding SET active = 0 WHERE active = 1 AND effective_from = ?', [from]);
-  book.run(
-    'UPDATE server_withholding SET effective_to = ? WHERE active = 1 AND effective_from < ? AND COALESCE(effective_to, ?) >= ?',
-    [calendarShift(from, -1), from, from, from],
-  );
   for (const bracket of brackets) {
     insert(book, 'server_withholding', { effective_from: from, effective_to: to, tax_year, ...bracket, active: 1 });
   }
-  // An end right before the next schedule isn't the person's choice: should that one be withdrawn, this one goes on.
-  nameEnd(call, endName(from), next && to === calendarShift(String(next), -1) ? null : to);
   recordChange(call, { ...TRAIL, id: uuidv7(), reference: String(tax_year), after: { effective_from: from } });
 }
 
 const TRAIL = { entity: 'withholding', action: 'update' } as const;
-const endName = (from: string) => `withholding ${from}`;
 
 /** Takes back the schedule that begins on a day, as long as no wages in the books went by it. The one before it holds again. */
 export function withdrawSchedule(call: Call, from: string, seen: string): void {
   const { book } = call;
-  const schedules = book
-    .all('SELECT DISTINCT effective_from, effective_to FROM server_withholding WHERE active = 1')
-    .map((row) => ({
-      id: endName(String(row.effective_from)),
-      from: String(row.effective_from),
-      to: row.effective_to === null ? null : String(row.effective_to),
-    }));
-  const gone = schedules.find((one) => one.from === from);
   // An earlier request has taken it back, and only the answer got lost.
-  if (!gone) return;
+  if (!activeSchedules(call).some((one) => one.from === from)) return;
   if (reviewSchedules(call).revision !== seen) refuse(409, 'PAYROLL_TAX_STALE', STALE);
   // Payslips name the schedule that they went by: those from before this one was entered went by another, also on its days.
   const run = book.get(
@@ -101,14 +87,7 @@ export function withdrawSchedule(call: Call, from: string, seen: string): void {
     [basisFrom(from)],
   );
   if (run) refuse(409, 'WAGES_POSTED', [WAGES_POSTED, { run: String(run.run_no) }]);
-  const again = heldAgain(call, schedules, gone);
   book.run('UPDATE server_withholding SET active = 0 WHERE active = 1 AND effective_from = ?', [from]);
-  if (again) {
-    book.run('UPDATE server_withholding SET effective_to = ? WHERE active = 1 AND effective_from = ?', [
-      again.to,
-      again.from,
-    ]);
-  }
   recordChange(call, { ...TRAIL, id: uuidv7(), reference: from, before: { effective_from: from } });
 }
 
@@ -119,12 +98,11 @@ export const WAGES_POSTED =
 const basisFrom = (day: string) => `schedule from ${day}`;
 
 /** The brackets of a day. Without any, nobody can say what to keep back, so no wages are worked out. */
-export function scheduleOn({ book }: LedgerCall, date: string): { basis: string; brackets: Bracket[] } {
-  const rows = book.all(
-    `SELECT * FROM server_withholding
-     WHERE active = 1 AND effective_from <= ?1 AND (effective_to IS NULL OR effective_to >= ?1)`,
-    [date],
-  );
+export function scheduleOn(call: LedgerCall, date: string): { basis: string; brackets: Bracket[] } {
+  const held = heldOn(activeSchedules(call), date);
+  const rows = call.book.all('SELECT * FROM server_withholding WHERE active = 1 AND effective_from = ?', [
+    held?.from ?? null,
+  ]);
   const [first] = rows;
   if (!first) {
     refuse(422, 'WITHHOLDING_MISSING', [
@@ -153,4 +131,16 @@ export const withholdingMigration: Migration = {
     fixed_minor INTEGER NOT NULL,
     active INTEGER NOT NULL
   )`,
+};
+
+const DAY_BEFORE_NEXT = `SELECT date(MIN(next.effective_from), '-1 day') FROM server_withholding next
+  WHERE next.active = 1 AND next.effective_from > one.effective_from`;
+
+export const coveringSchedulesMigration: Migration = {
+  id: '2027-01-01 covering withholding schedules',
+  // As agreed pay (`coveringCompensationMigration`): nothing ends any more where the next schedule begins.
+  sql: `
+    UPDATE server_withholding AS one SET effective_to = (SELECT last_day FROM server_named_ends WHERE id = 'withholding ' || one.effective_from)
+    WHERE active = 1 AND effective_to = (${DAY_BEFORE_NEXT}) AND NOT EXISTS (
+      SELECT 1 FROM server_withholding AS one WHERE active = 1 AND effective_to IS NOT NULL AND effective_to IS NOT (${DAY_BEFORE_NEXT}))`,
 };
