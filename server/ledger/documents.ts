@@ -23,7 +23,6 @@ import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.t
 import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sales/sale-references.ts';
 import { needUndelivered } from './stock/stock-moves.ts';
-import { costSoldAhead } from './stock/typed-costs.ts';
 import { keepTaxSnapshot } from './tax/tax-snapshot.ts';
 import { needSame } from './versions.ts';
 
@@ -92,7 +91,6 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
     hlc,
   );
   keepPurchaseTaxes(call, posted.id, pricePurchase(purchase, taxRule), purchase.taxCode);
-  for (const { productId } of purchase.items) costSoldAhead(call, productId);
   return posted;
 }
 

@@ -522,6 +522,16 @@ test.for<[name: string, worth: string, count: (owner: Client, product_id: string
   },
 );
 
+test('what came back before anybody knew its cost gets it together with its sale', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id, sale, done } = soldAtOnce(device(owner), 'Chai', {});
+  await done;
+  await owner.post('/returns', { sale_id: sale, items: [{ product_id: id, qty: '1' }] });
+  await owner.put(`/products/${id}`, { ...CHAI, on_hand: '10' });
+  expect(await balances(owner, '1200', '5000')).toEqual(['300.00', '30.00']);
+  await expectAgreement(owner);
+});
+
 test('whoever enters what was sold by its name alone has one thing, with its code and what was counted', async ({
   server,
 }) => {

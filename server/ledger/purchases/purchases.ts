@@ -28,7 +28,6 @@ import { postingOf, purchaseRuleOn } from '../posting.ts';
 import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { mainPlace } from '../stock/stock.ts';
-import { costSoldAhead } from '../stock/typed-costs.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 
 /** A supplier's bill with what devices can't post: services, a discount on all of it, and its papers. */
@@ -150,7 +149,6 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
     })),
   } satisfies Details);
   keepPurchaseTaxes(call, id, priced, purchase.taxCode);
-  for (const { productId } of items) costSoldAhead(call, productId);
   publishChange(call, 'purchase', 'CREATE', id);
   postJournalEntry(call, {
     date,

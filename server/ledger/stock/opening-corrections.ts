@@ -76,6 +76,7 @@ const hasMoved = ({ book, tenant }: Call, productId: string, { isIn = false } = 
 /** Changes the cost of the opening stock, and of what has left of it. What was sold before it at another cost keeps that. */
 function reprice(call: Call, { productId, unitCostMinor: wrong }: StockOpening, unitCostMinor: number): void {
   const { book, tenant } = call;
+  correctTypedCost(call, productId, BigInt(wrong), BigInt(unitCostMinor));
   const came = book.all(
     `SELECT m.id, m.qty_delta_scaled, m.total_cost_minor FROM stock_movements m
      LEFT JOIN server_documents d ON m.source_type = 'stock_adjustment' AND d.id = m.source_id
@@ -88,6 +89,5 @@ function reprice(call: Call, { productId, unitCostMinor: wrong }: StockOpening, 
     repriceReceipt(book, String(id), worth - BigInt(Number(total_cost_minor)));
     book.run('UPDATE stock_movements SET unit_cost_minor = ? WHERE id = ?', [unitCostMinor, String(id)]);
   }
-  correctTypedCost(call, productId, BigInt(wrong), BigInt(unitCostMinor));
   postLateCosts(call);
 }

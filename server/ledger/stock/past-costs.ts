@@ -51,13 +51,13 @@ export const correctPastCosts = (book: SqliteLike, productId: string, wrong: big
     right,
   ]);
 
-/** Tells the cost price of a product at the time of a movement. */
-export function typedCosts(book: SqliteLike, productId: string): (at: number) => bigint {
+/** Tells the cost price of a product at the time of a movement. `present` is the latest, if not the one that the product has. */
+export function typedCosts(book: SqliteLike, productId: string, present?: bigint): (at: number) => bigint {
   const past = book.all(
     `SELECT m.rowid AS until, c.unit_cost_minor AS cost FROM server_past_costs c JOIN stock_movements m ON m.id = c.movement_id
      WHERE c.product_id = ? ORDER BY m.rowid`,
     [productId],
   );
-  const present = book.get('SELECT cost_price_minor AS cost FROM products WHERE id = ?', [productId]);
-  return (at) => BigInt(Number((past.find(({ until }) => Number(until) >= at) ?? present)?.cost ?? 0));
+  const latest = present ?? book.get('SELECT cost_price_minor AS cost FROM products WHERE id = ?', [productId])?.cost;
+  return (at) => BigInt(Number(past.find(({ until }) => Number(until) >= at)?.cost ?? latest ?? 0));
 }

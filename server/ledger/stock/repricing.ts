@@ -2,22 +2,30 @@ import { insert, insertAll } from '../../../packages/database/insert.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude } from '../../../packages/shared/decimal.ts';
 import { asMeant, readSteps } from './as-meant.ts';
-import { costOfSome, type Goods, type Layer, type Lived, liveThrough, type Step } from './lived-through.ts';
+import { costOfSome, type Goods, type Layer, type Lived, liveThrough, type Step, type Terms } from './lived-through.ts';
 import { needPatience } from './patience.ts';
 import { fromTheFirst, sinceSettled } from './since-settled.ts';
 
 /**
- * Corrects what the movements of a product cost, after goods came late or got another cost. It goes through them without the news
- * and with it, and adds the difference to each movement. `postLateCosts` posts it.
+ * Corrects what the movements of a product cost, after goods came late or got another cost, or its cost price was typed anew. It
+ * goes through them without the news and with it, and adds the difference to each movement. `postLateCosts` posts it.
  */
-export function reprice(book: SqliteLike, productId: string, grown: ReadonlyMap<string, bigint> = new Map()): void {
+export function reprice(
+  book: SqliteLike,
+  productId: string,
+  grown: ReadonlyMap<string, bigint> = new Map(),
+  typedBefore?: Terms['typedMinor'],
+): void {
   const news = new Set(book.all('SELECT movement_id FROM server_uncounted_movements').map((row) => row.movement_id));
   const { steps, isAll, ...terms } = sinceSettled(book, productId, { news, grown });
   needPatience(book, steps.length);
   const believed = steps
     .filter(({ id }) => !news.has(id))
     .map((step) => ({ ...step, worthMinor: step.worthMinor - (grown.get(step.id) ?? 0n) }));
-  const { worth: before, ahead } = liveThrough(asMeant(believed), terms);
+  const { worth: before, ahead } = liveThrough(asMeant(believed), {
+    ...terms,
+    typedMinor: typedBefore ?? terms.typedMinor,
+  });
   const meant = asMeant(steps);
   const lived = liveThrough(meant, terms);
   const posted = new Map<string, bigint>();

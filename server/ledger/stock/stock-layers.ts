@@ -253,10 +253,16 @@ function takeOut(book: SqliteLike, movement: Movement): boolean {
 
 /**
  * Puts goods into the layers, returned ones into those from which they came. False, with nothing changed, where some were sold
- * before these came: those sales must get the real cost.
+ * before these came, or anywhere before a cost was known: those sales must get the real cost.
  */
 function bringIn(book: SqliteLike, movement: Movement): boolean {
   const { undoing, productId, placeId } = movement;
+  const isUncosted = book.get(
+    `SELECT 1 FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0 AND d.cost_minor = 0
+     WHERE l.product_id = ? AND l.qty < 0 LIMIT 1`,
+    [productId],
+  );
+  if (isUncosted && movement.valueMinor > 0n) return false;
   const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
   const ahead = book.get('SELECT id, qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty < 0', [
     productId,
