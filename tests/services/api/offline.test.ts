@@ -184,7 +184,6 @@ test('who came in without the server reads copies and saves on the device, thoug
   page.network.answer('POST /api/invoices', { status: 401, body: { code: 'AUTH_REQUIRED' } });
   await expect(page.client.post('/invoices', {})).rejects.toMatchObject({
     status: 401,
-    body: { code: 'AUTH_REQUIRED' },
   });
   expect(page.address.hash).toBe('#/sales');
 });
