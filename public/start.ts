@@ -22,6 +22,7 @@ import { installPerformanceLog } from './services/api/performance-log.ts';
 import { installStepUp } from './services/api/step-up.ts';
 import { installSyncUpload } from './services/api/sync-upload.ts';
 import { installApiBase } from './services/api-base.ts';
+import { installApprovalNews } from './services/approvals/approval-news.ts';
 import { installAuditLogger } from './services/book/audit-logger.ts';
 import { installBookLock } from './services/book/book-lock.ts';
 import { installCanonicalProjections } from './services/book/canonical-projections.ts';
@@ -155,6 +156,7 @@ installInOrder(browserPlatform(), [
   installFutureDate,
   installSyncUpload,
   (platform) => installUploader(platform, import.meta.url),
+  installApprovalNews,
   installPullBook,
   installFirstGoods,
   installHydration,

@@ -12,7 +12,7 @@ import { listen } from '../shared/events.ts';
 import { mountCorrectionApprovals } from './returns/correction-approvals.ts';
 import { creditNoteList } from './returns/credit-note-list.ts';
 import { issueCreditNote } from './returns/new-credit-note.ts';
-import { showOwnRequests } from './returns/own-requests.ts';
+import { mountOwnRequests } from './returns/own-requests.ts';
 import { type ReturnDraft, returnModal } from './returns/return-dialog.ts';
 import { returnList } from './returns/return-list.ts';
 import { openReturn } from './returns/return-view.ts';
@@ -51,8 +51,17 @@ export const returnsPage = definePage(async (page) => {
     credit: () => issueCreditNote(page, credits.reload),
   });
   await Promise.all([returns.load(), credits.load()]);
-  const showOwn = () => showOwnRequests(page, part(root, '[data-own-requests]'));
+  const showOwn = mountOwnRequests(page, part(root, '[data-own-requests]'));
   listen(window, 'zarlen:server-write', debounce(showOwn), { signal: page.signal });
+  // What others ask for, or decide, stands here at once.
+  listen(
+    window,
+    'zarlen:approvals-changed',
+    debounce(() => Promise.all([approvals.load(), showOwn()])),
+    {
+      signal: page.signal,
+    },
+  );
   await Promise.all([approvals.load(), showOwn()]);
 }, commandReviewTransport);
 

@@ -51,6 +51,10 @@ export interface PageEvents {
   /** Sent before and after every write; see `sendServerWrite`. */
   'zarlen:server-write': undefined;
   'zarlen:remote-change': undefined;
+  /** Somebody has asked for a correction, or decided about one. */
+  'zarlen:approvals-changed': undefined;
+  /** Another number of them waits for whoever is signed in here. */
+  'zarlen:approvals-waiting': undefined;
   'zarlen:server-answer': undefined;
   /** The server answers again after a time without a connection, whatever the browser said of it. */
   'zarlen:server-reached': undefined;

@@ -97,4 +97,5 @@ export function resumeFeed(book: SqliteLike, tenantId: string): void {
   clocks.delete(book);
   wake(tenantId);
   wake(tenantId, 'tax');
+  wake(tenantId, 'approval');
 }

@@ -172,38 +172,45 @@ test('goods are found without their bill, also those of an archived customer, an
   }
 });
 
-test("a cashier's return waits until the owner has decided, and the cashier hears why it was rejected", async ({
+test("a cashier's return is before the owner at once, and the cashier hears where they stand what became of it", async ({
   shop,
 }) => {
   shop.expectError(/status of 401|ERR_FAILED/);
   const { tea, sale } = await openShop(shop);
+  const owner = await openReturns(shop);
   const cashier = await openReturns(shop, await shop.server.hire(shop.owner, 'cashier'));
-  for (let sent = 1; sent <= 2; sent += 1) {
+  const ask = async () => {
     const form = await enterReturn(cashier, sale.invoice_no);
     await form.getByText('Sent for approval.').waitFor();
     await form.getByRole('button', { name: 'Close' }).click();
-  }
-  expect(await stock(shop, tea)).toBe('17');
-
-  const owner = await openReturns(shop);
+  };
   const waiting = owner.locator('[data-approvals] [data-record]');
-  await expect.poll(() => waiting.count()).toBe(2);
-  expect(await waiting.first().textContent()).toContain(`Customer return · ${sale.invoice_no}`);
-  expect(await waiting.first().textContent()).toContain('PKR 120.00');
+  const own = cashier.locator('[data-own-requests]');
+  await ask();
+  await waiting.getByText('Tea × 1').waitFor();
+  // It was the wrong one.
+  await own.getByRole('button', { name: 'Take back' }).click();
+  await cashier.getByRole('dialog').getByRole('button', { name: 'Take it back' }).click();
+  await owner.locator('[data-approvals]').waitFor({ state: 'hidden' });
+
+  await ask();
+  await waiting.waitFor();
+  expect(await waiting.textContent()).toContain(`Customer return · ${sale.invoice_no}`);
+  expect(await waiting.textContent()).toContain('PKR 120.00 · Ayesha');
+  expect(await stock(shop, tea)).toBe('17');
   await loseAnswer(owner, '**/approve');
-  await waiting.first().getByRole('button', { name: 'Approve' }).click();
+  await waiting.getByRole('button', { name: 'Approve' }).click();
   await owner.getByRole('dialog').getByRole('button', { name: 'Approve' }).click();
-  await expect.poll(() => waiting.count()).toBe(1);
   await owner.getByText('SRN-000001').waitFor();
+  await cashier.getByText(`Your request was approved and posted: ${sale.invoice_no}`).waitFor();
+
+  await ask();
   await waiting.getByRole('button', { name: 'Reject' }).click();
   await owner.getByLabel('Reason (the requester sees it)').fill('Only one came back');
   await owner.getByRole('dialog').getByRole('button', { name: 'Reject' }).click();
   await owner.locator('[data-approvals]').waitFor({ state: 'hidden' });
+  await own.getByText('Only one came back').waitFor();
   expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '17']);
-
-  await cashier.getByRole('link', { name: 'POS' }).click();
-  await cashier.getByRole('link', { name: 'Returns' }).click();
-  await cashier.getByText('Only one came back').waitFor();
 });
 
 test('a void whose answer was lost is not sent a second time', async ({ shop }) => {

@@ -69,7 +69,9 @@ function readRequest(row: unknown): CorrectionRequest {
 /** The document's number, which leads to it. */
 function linked(reference: string, record: unknown): string {
   const name = html`${ownText(reference)}`;
-  return record ? html`<a href="${searchDestination(fieldsOf(record)).hash}">${safeHtml(name)}</a>` : name;
+  return record
+    ? html`<a class="nowrap" href="${searchDestination(fieldsOf(record)).hash}">${safeHtml(name)}</a>`
+    : name;
 }
 
 const MOST_GOODS = 5;

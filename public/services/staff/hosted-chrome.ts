@@ -4,6 +4,7 @@ import type { Question } from '../../core/questions.ts';
 import { DRAWER } from '../../core/widths.ts';
 import { applyTheme, html, icons, safeHtml, setTheme, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { get } from '../api.ts';
@@ -190,6 +191,14 @@ export async function updateLowStockBadge(): Promise<void> {
   }
 }
 
+/** There only while somebody waits for this person's decision. */
+function paintApprovals(): void {
+  const count = globalThis.ZarlenApprovals?.waiting() ?? 0;
+  const button = hosted('approvalsBtn');
+  if (button) button.hidden = count === 0;
+  showBadge('approvalsBadge', count);
+}
+
 /** Binds the bars. Once for the life of the page. `showBusiness` draws the page for another business. */
 export function setupChrome(platform: Platform, showBusiness: () => Promise<unknown>): void {
   if (shellOwnsPage()) return;
@@ -208,6 +217,9 @@ export function setupChrome(platform: Platform, showBusiness: () => Promise<unkn
   press('navBackBtn', () => globalThis.history.back());
   press('navForwardBtn', () => globalThis.history.forward());
   press('lowStockBellBtn', () => goTo('#/low-stock'));
+  press('approvalsBtn', () => goTo('#/returns'));
+  listen(platform.page, 'zarlen:approvals-waiting', paintApprovals);
+  paintApprovals();
   press('menuBtn', () => toggleMenu());
   press('sidebarBackdrop', () => toggleMenu(false));
   hosted('sideNav')?.addEventListener('click', ({ target }) => {

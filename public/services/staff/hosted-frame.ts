@@ -38,6 +38,7 @@ const BEFORE_VIEW = () => html`
     ${safeHtml(iconButton('navForwardBtn', 'Go forward', icons.arrowRight))}
     <div class="search">${safeHtml(icons.search)}<input id="globalSearch" type="search" placeholder="Search products, customers, invoices…" /></div>
     ${safeHtml(iconButton('instructionBtn', 'Voice or typed instruction', icons.edit))}
+    ${safeHtml(iconButton('approvalsBtn', 'Waiting for approval', icons.check, 'approvalsBadge'))}
     ${safeHtml(iconButton('lowStockBellBtn', 'Low stock alerts', icons.alert, 'lowStockBadge'))}
     ${safeHtml(iconButton('syncBtn', 'Manual sync', icons.refresh, 'syncBadge'))}
     ${safeHtml(iconButton('themeBtn', 'Toggle theme', icons.moon))}

@@ -67,7 +67,9 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
   function workMarkup(role: string): string {
     const work = WORK[currentRole(role)] ?? workOfOthers;
     const begun = work(shell.merchantHasModule('pos') ? 'pos' : 'salesnew');
-    const ways = [...begun, ...(shell.isSetupOpen() ? [SETUP] : [])].filter(isOpen);
+    // Somebody stands at the counter.
+    const waiting: Way[] = globalThis.ZarlenApprovals?.waiting() ? [['Waiting for approval', 'returns']] : [];
+    const ways = [...waiting, ...begun, ...(shell.isSetupOpen() ? [SETUP] : [])].filter(isOpen);
     if (ways.length === 0) return '';
     const buttons = ways.map(([label, page]) => shell.dailyButton(label, 'go', page).markup).join('');
     const standing = S.online ? 'Connected' : 'Offline · records queue on this device';
@@ -91,6 +93,8 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
     simple.showStanding(standing);
     if (shell.callIfThere('dashboardShown')) drawWork();
   });
+
+  listen(platform.page, 'zarlen:approvals-waiting', drawWork);
 
   return { renderDailyHome };
 }

@@ -91,6 +91,7 @@ export function simpleHome(shell: Shell): SimpleHome {
   }
   // Whoever goes on to a sale doesn't wait for what only this page shows. The next visit asks again.
   listen(platform.page, 'zarlen:route-change', stopReading);
+  listen(platform.page, 'zarlen:approvals-waiting', () => home.hidden || writeList(tiles, tilesMarkup()));
 
   const may = (figure: Figure) => shown.includes(figure);
 
@@ -165,7 +166,9 @@ export function simpleHome(shell: Shell): SimpleHome {
     const sale = shell.merchantHasModule('pos') ? 'pos' : 'salesnew';
     const buys = may('purchase') && shell.moduleIsEnabled('purchasing');
     const trade = tradeWays(shell).slice(0, TRADE_TILES);
+    const waiting = globalThis.ZarlenApprovals?.waiting() ?? 0;
     return [
+      waiting > 0 && tile('Waiting for approval', icons.check, 'go', 'returns', waiting),
       ...trade.map(({ label, icon, page }) => tile(label, icon, 'go', page)),
       may('sale') && tile('New sale', icons.receipt, 'go', sale),
       shell.isSetupOpen() && tile('Business setup', icons.store, 'go', 'setup'),
@@ -200,5 +203,5 @@ function standingOf(waiting: number | null, online: boolean): string {
   return isKeptByPageOnly() ? 'Offline · keep this page open' : 'Offline · saved on phone';
 }
 
-const tile = (label: string, icon: string, action: string, value: string): string =>
-  html`<button type="button" class="q" data-daily="${action}" data-value="${value}">${safeHtml(icon)}<b>${inMarkup(label)}</b></button>`;
+const tile = (label: string, icon: string, action: string, value: string, count?: number): string =>
+  html`<button type="button" class="q" data-daily="${action}" data-value="${value}">${safeHtml(icon)}<b>${inMarkup(label)}${safeHtml(count ? html` · ${count}` : '')}</b></button>`;

@@ -7,6 +7,7 @@ import { readDueSums } from '../../../services/parties/due-sums.ts';
 import { type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
+import { listen } from '../../../shared/events.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
@@ -185,6 +186,10 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
     const page = shell.pageOfLowStock();
     return [rowMarkup(title, shell.findsPage(page) ? dailyButton('Open stock', 'go', page) : undefined)];
   }
+
+  listen(shell.platform.page, 'zarlen:approvals-waiting', () => {
+    if (shell.shownPage() === 'actions') shell.renderActionCentre();
+  });
 
   return {
     renderActionCentre() {

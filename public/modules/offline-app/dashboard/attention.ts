@@ -8,7 +8,7 @@ import { panelRead, type Settled, settled } from '../../../services/reports/pane
 import { UNCOSTED_GOODS } from '../../../services/reports/unknown-costs.ts';
 import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
 import { isBookOpening, openingOr } from '../../../shared/device-book.ts';
-import { send } from '../../../shared/events.ts';
+import { listen, send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { pageOf } from '../../../shared/pages.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -105,6 +105,9 @@ export function installAttention(shell: Shell): AttentionFunctions {
     $('#bellBtn')?.classList.toggle('has-news', own.length + rows.length > 0);
   }
 
+  // Somebody stands at the counter: it is told on whatever page.
+  listen(platform.page, 'zarlen:approvals-waiting', draw);
+
   function heldNow() {
     const version = shell.bookVersion();
     if (heldBack?.version !== version) {
@@ -127,6 +130,11 @@ export function installAttention(shell: Shell): AttentionFunctions {
     const isComing = isBookOpening() || shell.callIfThere('areDocumentsComing');
     const { count: held, uncosted } = isComing ? { count: 0, uncosted: 0 } : heldNow();
     const lines = [
+      counted(
+        globalThis.ZarlenApprovals?.waiting() ?? 0,
+        ['correction waits for your approval', 'corrections wait for your approval'],
+        'returns',
+      ),
       counted(pending ?? 0, ['record waiting to sync', 'records waiting to sync'], 'sync'),
       counted(held, ['entry needs a look', 'entries need a look'], 'sync'),
       {

@@ -1,7 +1,7 @@
 import { NEWS_WAIT_MS } from '../../../platform/page-use.ts';
+import { createChangeStream } from '../../../services/sync/change-stream.ts';
 import { listen, send } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
-import { createChangeStream } from './change-stream.ts';
 
 /** Takes in the server's changes without anybody asking for it. */
 export interface AutoPull {
@@ -58,6 +58,7 @@ export function pullByItself(
     timers,
     {
       opened() {
+        send(page, 'zarlen:approvals-changed');
         if (globalThis.networkManager?.isOnline === false) checkConnection();
         if (!S.online) return;
         const isNew = isEntering && S.autoPull;
@@ -79,6 +80,7 @@ export function pullByItself(
         tellOfChange();
         learnTax();
       },
+      approvalsChanged: () => send(page, 'zarlen:approvals-changed'),
       lost() {
         isEntering = false;
         checkConnection();

@@ -1,6 +1,6 @@
-import type { Timers } from '../../../platform/platform.ts';
-import { fieldsOf } from '../../../services/answers/answer-reading.ts';
-import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import type { Timers } from '../../platform/platform.ts';
+import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 
 /** The line on which the server says at once that something changed in the business. What it was, only a pull tells. */
 export interface ChangeStream {
@@ -17,6 +17,8 @@ export interface StreamListener {
   changed(): void;
   /** Sales are taxed by other rules from now on. */
   taxChanged(): void;
+  /** A correction waits for approval, or was decided. */
+  approvalsChanged(): void;
   /** The line broke, or couldn't be opened. */
   lost(): void;
 }
@@ -72,6 +74,9 @@ export function createChangeStream(
     });
     line.addEventListener('tax', () => {
       if (isCurrent(attempt)) listener.taxChanged();
+    });
+    line.addEventListener('approval', () => {
+      if (isCurrent(attempt)) listener.approvalsChanged();
     });
     line.addEventListener('error', () => {
       // By itself it would come back with the ticket that it has used.

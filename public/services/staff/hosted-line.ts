@@ -1,0 +1,24 @@
+import type { Platform } from '../../platform/platform.ts';
+import { listen, send } from '../../shared/events.ts';
+import { createChangeStream } from '../sync/change-stream.ts';
+import { shellOwnsPage } from './hosted-menu.ts';
+
+/**
+ * Keeps the server's line of news open while somebody sees the page: a browser has few connections, and they may have many tabs.
+ * What came meanwhile is asked for when it opens again.
+ */
+export function followApprovals(
+  { page, timers }: Pick<Platform, 'page' | 'timers'>,
+  Line = globalThis.EventSource,
+): void {
+  const tell = () => send(page, 'zarlen:approvals-changed');
+  const heard = { opened: tell, approvalsChanged: tell, changed() {}, taxChanged() {}, lost() {} };
+  const line = createChangeStream(timers, heard, Line);
+  const follow = () => {
+    if (page.document.visibilityState === 'visible' && !shellOwnsPage()) line.open();
+    else line.close();
+  };
+  for (const event of ['zarlen:tenant-active', 'visibilitychange'] as const) listen(page, event, follow);
+  listen(page, 'zarlen:session-cleared', line.close);
+  follow();
+}
