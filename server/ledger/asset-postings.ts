@@ -6,13 +6,14 @@ import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from './accounts/journal.ts';
+import { openDayFrom } from './accounts/periods.ts';
 import { monthText } from './day-text.ts';
 import { publishChange } from './feed.ts';
 import { findAsset, needActive, needActiveAsset, nextCharge } from './fixed-assets.ts';
 import { editMaster } from './masters.ts';
 import { moneySource } from './money/money-source.ts';
 
-/** Posts what a month of use costs, on the last day of that month, and gives the entry. */
+/** Posts what a month of use costs, on the last day of that month or the first open one after it, and gives the entry. */
 export function depreciateAsset(call: Call, id: string, month: string): string {
   const { book, tenant, today } = call;
   const asset = needActiveAsset(call, id);
@@ -29,7 +30,7 @@ export function depreciateAsset(call: Call, id: string, month: string): string {
   if (charge <= 0) refuse(409, 'FULLY_DEPRECIATED', ['{name} is down to its residual value.', { name }]);
   const run = uuidv7();
   const entry = postJournalEntry(call, {
-    date: end,
+    date: openDayFrom(call, end),
     reference: String(asset.asset_code),
     memo: entryNote('Depreciation of {name} for {month}', { name, month: monthText(month) }),
     source: { type: 'depreciation', id: run },
@@ -96,12 +97,14 @@ export function disposeAsset(call: Call, id: string, { date, proceedsMinor, paid
   return entry;
 }
 
-/** A month's charge is dated on its last day: what was sold before has none for that month. Gives what was taken back. */
+/** A month's charge is for its last day: what was sold before has none for that month. Gives what was taken back. */
 function takeBackCharge(call: Call, id: string, soldOn: string): number {
+  const month = soldOn.slice(0, 7);
+  if (monthDays(month)?.end === soldOn) return 0;
   const run = call.book.get(
     `SELECT r.id, r.depreciation_minor, r.posted_entry_id, e.entry_date FROM depreciation_runs r
-     JOIN journal_entries e ON e.id = r.posted_entry_id WHERE r.asset_id = ? AND e.entry_date > ?`,
-    [id, soldOn],
+     JOIN journal_entries e ON e.id = r.posted_entry_id WHERE r.asset_id = ? AND r.period_id = ?`,
+    [id, month],
   );
   if (!run) return 0;
   reverseJournalEntry(call, String(run.posted_entry_id), { date: String(run.entry_date) });

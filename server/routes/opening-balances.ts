@@ -10,7 +10,7 @@ import { liveAccount } from '../ledger/accounts/accounts.ts';
 import { needParty } from '../ledger/accounts/control-parties.ts';
 import { accountByCode, accountNamed, postJournalEntry, reversalOf } from '../ledger/accounts/journal.ts';
 import { needOpeningRight, needUnopened } from '../ledger/accounts/openings.ts';
-import { checkPeriod, confirmDate } from '../ledger/accounts/periods.ts';
+import { checkPeriod, confirmDate, openDayFrom } from '../ledger/accounts/periods.ts';
 import { postedOpenings } from '../ledger/accounts/posted-openings.ts';
 import { amount, majorText, minorOf, priceOf } from '../ledger/amounts.ts';
 import { type LedgerCall, publishChange } from '../ledger/feed.ts';
@@ -131,7 +131,7 @@ export default defineRoutes(
     const size = balance < 0n ? -balance : balance;
     postJournalEntry(call, {
       id: entryId,
-      date: call.today,
+      date: openDayFrom(call, lastOpening(call)),
       memo: entryNote('Opening Balance Equity moved to Owner Capital'),
       lines: [
         { account: debited, debit: size },
@@ -154,6 +154,16 @@ function openingEquity(call: LedgerCall): bigint {
   const sums = accountSums(call, { to: call.today }).find(({ account }) => account.code === OPENING_EQUITY);
   return sums ? sums.credit - sums.debit : 0n;
 }
+
+/** The day of the latest balances that were brought in: the balance sheet of that day has the capital, too. */
+const lastOpening = ({ book, tenant, today }: LedgerCall): string =>
+  String(
+    book.get(
+      `SELECT COALESCE(MAX(entry_date), ?2) AS day FROM journal_entries
+       WHERE tenant_id = ?1 AND source_type = 'opening_balance' AND entry_date <= ?2`,
+      [tenant.id, today],
+    )?.day,
+  );
 
 function capitalAccount({ book, tenant }: LedgerCall): string | undefined {
   const row = book.get(

@@ -49,7 +49,9 @@ test('an asset costs the same each month of its life, to the last paisa', async 
   await expect(depreciate(oven, '2026-03')).rejects.toMatchObject({ code: 'FULLY_DEPRECIATED' });
 });
 
-test('a month is charged once, within the life of the asset and in an open period', async ({ server }) => {
+test('a month is charged once, within the life of the asset, and after it is closed on the next open day', async ({
+  server,
+}) => {
   const oven = await buyOven(server);
   const { owner } = oven;
   await depreciate(oven, '2025-09');
@@ -61,11 +63,13 @@ test('a month is charged once, within the life of the asset and in an open perio
     ['2025-09', 'MONTH_DEPRECIATED'],
     ['2025-07', 'BEFORE_SERVICE'],
     ['2026-04', 'MONTH_AHEAD'],
-    ['2025-10', 'PERIOD_CLOSED'],
   ] as const) {
     await expect(depreciate(oven, month), month).rejects.toMatchObject({ code });
   }
-  expect(await balances(owner, '6400', '1590')).toEqual(['128.57', '-128.57']);
+  await depreciate(oven, '2025-10');
+  const posted: Answer[] = await owner.get('/journal?source_type=depreciation');
+  expect(posted.map(({ entry_date }) => entry_date)).toEqual(['2025-11-01', '2025-09-30']);
+  expect(await balances(owner, '6400', '1590')).toEqual(['257.14', '-257.14']);
 });
 
 test.for([

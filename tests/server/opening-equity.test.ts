@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { type Answer, test } from './harness.ts';
 import { balances } from './proved.ts';
 
 const MOVE = '/opening-balances/transfer-to-capital';
@@ -24,4 +24,22 @@ test('what balanced the openings goes to the owner once, and comes back with its
 
   await owner.post(`/journal/${id}/reverse`, { id: randomUUID() });
   expect(await equity()).toMatchObject({ balance: '123.50', side: 'credit' });
+});
+
+test('who takes books over has a balance sheet of the day from which they are', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const opening_balance_date = '2026-01-01';
+  const goods = { sku: 'TEA', name: 'Tea', opening_qty: '10', purchase_price: '5' };
+  const lists = {
+    '/import/customers': { rows: [{ name: 'Ali', opening_balance_minor: 70_00, opening_balance_date }] },
+    '/import/accounts': {
+      rows: [{ code: '1510', name: 'Van', type: 'Asset', opening_balance_minor: 900_00, opening_balance_date }],
+    },
+    '/products/bulk-import': { products: [{ ...goods, opening_balance_date }] },
+  };
+  for (const [path, list] of Object.entries(lists)) expect(await owner.post(path, list)).toMatchObject({ rejected: 0 });
+  await owner.post(MOVE, { id: randomUUID() });
+  const { rows } = await owner.get(`/ledger/trial-balance?as_of=${opening_balance_date}`);
+  const held = Object.fromEntries(rows.map(({ code, d, c }: Answer) => [code, Number(d) - Number(c)]));
+  expect(held).toMatchObject({ 1100: 70, 1200: 50, 1510: 900, 3000: -1020, 3900: 0 });
 });

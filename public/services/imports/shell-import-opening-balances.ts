@@ -27,7 +27,7 @@ interface OpeningNeeds {
   toast(phrase: Phrase, ms?: number): void;
 }
 
-type ImportOpeningBalances = (text: string) => Promise<ImportOutcome>;
+type ImportOpeningBalances = (text: string, day?: string) => Promise<ImportOutcome>;
 
 declare global {
   /**
@@ -39,8 +39,7 @@ declare global {
 
 const OPENING_EQUITY = '3900';
 const REASON_MS = 8_000;
-const CLOSED =
-  'Opening balances are posted with the date of today, and {period} is closed. Reopen that period, then import this file again.';
+const CLOSED = '{period} is closed. Choose a later day for the opening balances, or reopen that period.';
 /** How many reasons fit into one message. */
 const SHOWN = 3;
 
@@ -63,7 +62,7 @@ const openingModule = (platform: Platform) =>
       toast: true,
     },
     (needs: OpeningNeeds): ImportOpeningBalances =>
-      async function importOpeningBalances(text) {
+      async function importOpeningBalances(text, entry_date = needs.isoToday()) {
         const { toast } = needs;
         const refusals: { row: CsvRow; error: string }[] = [];
         const refuse = (problem: Phrase, more: Partial<ImportOutcome> = {}): ImportOutcome => {
@@ -79,7 +78,7 @@ const openingModule = (platform: Platform) =>
         }
         if (file.length === 0) return refuse('That file has no rows', { error: 'no rows' });
 
-        const period = needs.closedPeriodFor(needs.isoToday());
+        const period = needs.closedPeriodFor(entry_date);
         if (period) return refuse([CLOSED, { period: period.n }]);
 
         const isCurrent = documentLease(platform.page);
@@ -106,7 +105,6 @@ const openingModule = (platform: Platform) =>
             needs,
             rows.map(({ line }) => line),
           );
-          const entry_date = needs.isoToday();
           const business = globalThis.ZarlenTenantSession?.context()?.tenantId;
           // The very same lines are the very same entry, whenever they come again, until it is taken back.
           const terms = [business, 'opening', entry_date, lines];

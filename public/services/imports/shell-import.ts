@@ -6,9 +6,9 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
 import { askWhichAreNew } from './shell-import/ask-alike.ts';
-import type { DayOrder } from './shell-import/days.ts';
 import type { ImportFile, ImportGround, ImportKind, ImportRow, Kept, Rename } from './shell-import/kind.ts';
 import { importKind, rowsOfKind } from './shell-import/kinds.ts';
+import { askOpeningDay } from './shell-import/opening-day.ts';
 import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
 import { addReply, type ImportReply, postInParts, type RefusedRow } from './shell-import/parts.ts';
 import { readFile } from './shell-import/read-file.ts';
@@ -16,15 +16,13 @@ import { importProgress, showFileProblems, showImportRefusals } from './shell-im
 import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/review.ts';
 
 /** What the person said about the file in the review. */
-export interface ImportChoices {
-  dayOrder?: DayOrder | undefined;
-}
+export type ImportChoices = Partial<ImportReview>;
 
 export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
   readonly root: HTMLElement;
   chartShapedFile(kind: string, table: CsvTable): Phrase | '';
   /** Draws again what shows imported records. */
-  importOpeningBalances(text: string): Promise<ImportOutcome>;
+  importOpeningBalances(text: string, day?: string): Promise<ImportOutcome>;
   parseCSV(text: string): string[][];
   persist(): void;
   partyShapedFile(kind: string, table: CsvTable): Phrase | '';
@@ -43,7 +41,7 @@ export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
 export type ImportCSV = (kind: string, text: string, choices?: ImportChoices) => Promise<ImportOutcome>;
 
 export interface ImportModule extends ShellFunctionModule<ImportNeeds, ImportCSV> {
-  review(kind: string, fileName: string, rows: readonly (readonly string[])[]): Promise<ImportReview | null>;
+  review(kind: string, fileName: string, rows: readonly (readonly string[])[]): Promise<ImportChoices | null>;
 }
 
 declare global {
@@ -86,14 +84,15 @@ const importModule = (platform: Platform) =>
   shellFunctionModule(
     USES,
     (needs: ImportNeeds): ImportCSV =>
-      async function importCSV(kind, text, { dayOrder } = {}) {
+      async function importCSV(kind, text, { dayOrder, openingDay } = {}) {
         const { S, toast } = needs;
         const refuse = (problem: Phrase, more: Partial<ImportOutcome> = {}): ImportOutcome => {
           const error = say(problem);
           toast(error, REASON_MS);
           return { ok: false, error, ...more };
         };
-        if (kind === 'opening') return S.online ? needs.importOpeningBalances(text) : refuse(OFFLINE_OPENINGS);
+        if (kind === 'opening')
+          return S.online ? needs.importOpeningBalances(text, openingDay) : refuse(OFFLINE_OPENINGS);
         const importer = importKind(kind);
         if (!importer) return refuse('There is no import of this kind');
         const isCurrent = documentLease(platform.page);
@@ -129,7 +128,8 @@ const importModule = (platform: Platform) =>
         if (!needsServer || (!S.online && rows.every(({ keep }) => keep))) return keepHere(needs, kind, rows, file);
         if (!S.online) return refuse('This list is kept on the server. Go online, then import the file again.');
 
-        const requests = rows.map((row) => row.toRequest());
+        const opened = openingDay && { opening_balance_date: openingDay };
+        const requests = rows.map((row) => ({ ...row.toRequest(), ...opened }));
         // It may have given ids to records of this device, and they must outlive a lost answer.
         needs.persist();
         const post = (parts: readonly object[]) =>
@@ -164,7 +164,11 @@ const importModule = (platform: Platform) =>
 export const installImport = (platform: Platform) =>
   publish('DodevaVhellImport', {
     ...importModule(platform),
-    review: (kind, fileName, rows) => reviewImport(platform.page, kind, fileName, rows),
+    async review(kind, fileName, rows) {
+      if (kind !== 'opening') return reviewImport(platform.page, kind, fileName, rows);
+      const openingDay = await askOpeningDay();
+      return openingDay ? { openingDay } : null;
+    },
   });
 
 export const CANCELLED = 'Import cancelled: nothing was saved';

@@ -205,7 +205,7 @@ const depreciation = (draft: DepreciationDraft, asset: Fields, path: string): Ex
   fields: html`<label class="f">${inMarkup('Depreciation month')}
     <input type="month" name="month" required value="${draft.month.slice(0, 7)}"></label>`,
   note: html`<p>${inMarkup([
-    'About {amount}. It is written down on the last day of the month.',
+    'About {amount}. It is written down on the last day of the month or, once that is closed, on the next open day.',
     { amount: moneyOf(asset, 'monthly_depreciation') },
   ])}</p>`,
   request: (fields) => ({ path: `${path}/depreciate`, body: { month: `${fields.get('month')}-01` } }),

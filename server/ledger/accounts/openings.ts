@@ -59,7 +59,10 @@ export function stateOpening(
   call: Call,
   account: OpenedAccount,
   opening: number,
-  openings = postedOpenings(call),
+  {
+    openings = postedOpenings(call),
+    date = call.today,
+  }: { openings?: ReadonlyMap<string, number>; date?: string | undefined } = {},
 ): boolean {
   const { id, name, type } = account;
   const debit = GROWS_ON_THE_LEFT.includes(type) ? opening : -opening;
@@ -72,7 +75,7 @@ export function stateOpening(
     ]);
   }
   needParty(call, id, undefined);
-  postOpening(call, { id, name }, { account: id }, debit, call.today);
+  postOpening(call, { id, name }, { account: id }, debit, date);
   return true;
 }
 

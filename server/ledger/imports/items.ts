@@ -1,7 +1,7 @@
 import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
+import { day, emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
 import { needOpeningRight, needUnopened, openedWith, postOpeningStock } from '../accounts/openings.ts';
@@ -31,6 +31,8 @@ const item = record({
   selling_price: optional(amount),
   purchase_price: optional(amount),
   opening_qty: optional(exactQuantity),
+  /** Today, where the list doesn't say of which day it is. */
+  opening_balance_date: optional(day),
   category_name: emptyOr(text(120)),
   tax_class: optional(oneOf(...TAX_CLASSES)),
 });
@@ -62,7 +64,13 @@ export const importItems = rowImport(item, (call) => {
     const isChanged =
       known !== undefined && editProduct(call, productId, { ...fields, ...stated({ barcode: sold?.barcode }) });
     if (!known) createProduct(call, productId, { ...fields, sku: meant.sku });
-    const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });
+    const counted = {
+      name: row.name,
+      qty: opening_qty,
+      cost: price(purchase_price) ?? 0,
+      date: row.opening_balance_date ?? call.today,
+    };
+    const isOpened = openStock(call, productId, counted);
     barcodes.add(productId, row.name, barcode);
     if (!known) return 'created';
     return isChanged || isOpened ? 'updated' : 'skipped';

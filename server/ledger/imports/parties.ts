@@ -4,7 +4,7 @@ import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { personFinder } from '../../../public/shared/same-person.ts';
 import { normalizeSearch, phoneDigits } from '../../../public/shared/search-text.ts';
 import { needPartyRight } from '../../business/party-access.ts';
-import { emptyOr, flag, id, optional, record, text } from '../../http/read.ts';
+import { day, emptyOr, flag, id, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postPartyOpening } from '../accounts/openings.ts';
@@ -23,6 +23,8 @@ const party = record({
   external_id: emptyOr(text(200)),
   /** The opening balance. Without one, a balance that is posted stays as it is. */
   opening_balance_minor: optional(minor),
+  /** Today, where the list doesn't say of which day it is. */
+  opening_balance_date: optional(day),
   /** Somebody new, though much like one who is there: the person has said so, or the same list has both. */
   is_other: optional(flag),
   credit_limit_minor: optional(minor),
@@ -44,7 +46,7 @@ function partyImport(type: PartyType): RowImport {
     }));
 
     return (row) => {
-      const { name, phone, credit_limit_minor, opening_balance_minor: opening = 0 } = row;
+      const { name, phone, credit_limit_minor, opening_balance_minor: opening = 0, opening_balance_date: date } = row;
       if (Number(credit_limit_minor) < 0) refuse(422, 'INVALID_AMOUNT', 'Enter a credit limit of zero or more.');
       // To give credit takes the right to edit a customer, as in the forms.
       if (Number(credit_limit_minor) > 0) needPartyRight(call, 'PUT', type, row.id ?? 'new');
@@ -66,7 +68,7 @@ function partyImport(type: PartyType): RowImport {
           opening_balance_minor: opening,
           ...(type === 'customer' && { credit_limit_minor: firstLimit(opening, credit_limit_minor) }),
         });
-        postPartyOpening(call, { id: partyId, type, name }, opening);
+        postPartyOpening(call, { id: partyId, type, name }, opening, date);
         keepReference(call, type, row, partyId);
         return 'created';
       }
@@ -76,7 +78,7 @@ function partyImport(type: PartyType): RowImport {
         refuse(409, 'PARTY_ARCHIVED', ['{name} is archived.', { name: String(known.display_name) }]);
       const isChanged = editMaster(call, 'party', partyId, terms);
       keepReference(call, type, row, partyId);
-      return addOpening(call, { id: partyId, type, name }, opening, openings.get(partyId)) || isChanged
+      return addOpening(call, { id: partyId, type, name }, { opening, date }, openings.get(partyId)) || isChanged
         ? 'updated'
         : 'skipped';
     };
@@ -91,7 +93,7 @@ const ALIKE =
 function addOpening(
   call: Call,
   party: { readonly id: string; readonly type: PartyType; readonly name: string },
-  amount: number,
+  { opening: amount, date }: { readonly opening: number; readonly date: string | undefined },
   posted: number | undefined,
 ): boolean {
   if (amount === 0 || posted === (party.type === 'customer' ? amount : -amount)) return false;
@@ -102,7 +104,7 @@ function addOpening(
     ]);
   }
   editMaster(call, 'party', party.id, { opening_balance_minor: amount });
-  postPartyOpening(call, party, amount);
+  postPartyOpening(call, party, amount, date);
   return true;
 }
 

@@ -45,6 +45,10 @@ test('a new account takes the first code that no account has, of whatever class'
     shell.openForm('account');
     write({ name, opening });
     await save();
+    // A van would count as money in the drawer.
+    expect(said()).toBe('Choose what kind of account it is');
+    write({ sub: 'Bank & Cash' });
+    await save();
   }
   expect(shell.D.accounts.slice(3)).toEqual([
     { c: '1030', n: 'Petty cash', k: 'asset', s: 'Bank & Cash', b: '-250.00', fresh: true },
@@ -54,7 +58,7 @@ test('a new account takes the first code that no account has, of whatever class'
 
   shell.D.accounts = Array.from({ length: 99 }, (_, at) => head(String(1010 + at * 10)));
   shell.openForm('account');
-  write({ name: 'One too many' });
+  write({ name: 'One too many', sub: 'Fixed Asset' });
   await save();
   expect(said()).toMatch(/^All codes of this classification are taken/);
 });

@@ -68,10 +68,7 @@ export function installImports(shell: Shell): ImportFunctions {
     } catch (error) {
       return toast(reasonOf(error, ''), 8_000);
     }
-    const isReviewed = kind !== 'opening' && rows.length > 1;
-    const review = isReviewed
-      ? await globalThis.DodevaVhellImport?.review(kind, file.name, rows)
-      : { dayOrder: undefined };
+    const review = rows.length > 1 ? await globalThis.DodevaVhellImport?.review(kind, file.name, rows) : {};
     if (!review) return toast(CANCELLED);
     // New names stand in the documents of all years, too, and what comes back is taken in behind them.
     if ((await shell.callIfThere('documentsForTap')) === false) return;

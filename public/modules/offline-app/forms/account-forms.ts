@@ -21,13 +21,18 @@ import { finishSave } from './finish-save.ts';
 const CLASSES = Object.keys(CLS) as AccountClass[];
 const CLASS_CHOICES: readonly Choice[] = CLASSES.map((kind) => [kind, CLS[kind].label]);
 /**
- * Under what a new account of a class mostly stands, where that isn't the first of its list: accounts payable are moved by bills
- * alone, and tips belong to the staff.
+ * Under what a new account of a class mostly stands, where that isn't the first of its list. Bills alone move accounts payable, tips
+ * belong to the staff, and what goods have cost has its account. Of an asset nobody can tell: a van would count as money.
  */
-const USUAL_SUBS: Readonly<Partial<Record<AccountClass, string>>> = { liability: 'Accrued Expense' };
+const USUAL_SUBS: Readonly<Partial<Record<AccountClass, string>>> = {
+  asset: '',
+  liability: 'Accrued Expense',
+  expense: 'Operating Expense',
+};
+const usualSub = (kind: AccountClass) => USUAL_SUBS[kind] ?? CLS[kind].sub[0] ?? '';
 /** What an account may stand under. One that came from the server stands under nothing until somebody chooses. */
-const subChoices = (kind: AccountClass, chosen = CLS[kind].sub[0]): readonly Choice[] => [
-  ...(CLS[kind].sub.includes(chosen ?? '') ? [] : [[chosen ?? '', chosen || '—'] as const]),
+const subChoices = (kind: AccountClass, chosen = usualSub(kind)): readonly Choice[] => [
+  ...(CLS[kind].sub.includes(chosen) ? [] : [[chosen, chosen || '—'] as const]),
   ...CLS[kind].sub.map((sub): Choice => [sub, sub]),
 ];
 
@@ -37,7 +42,7 @@ export function installAccountForms(shell: Shell): object {
 
   function offerSubs(kind: AccountClass): void {
     const select = $(`#${fieldId('sub')}`);
-    if (select) select.innerHTML = optionsMarkup(subChoices(kind), { value: USUAL_SUBS[kind] });
+    if (select) select.innerHTML = optionsMarkup(subChoices(kind), { value: usualSub(kind) });
   }
 
   const codeLine = (kind: AccountClass) => {
@@ -52,7 +57,7 @@ export function installAccountForms(shell: Shell): object {
     s: 'Pick the classification — the code is generated from it.',
     fields: () => ({
       kind: chipsField('Classification', CLASS_CHOICES),
-      sub: choiceField('Sub-classification', subChoices('asset')),
+      sub: choiceField('Sub-classification', subChoices('asset'), { needs: 'Choose what kind of account it is' }),
       code: markupField(html`<p id="${fieldId('code')}" role="status">${safeHtml(codeLine('asset'))}</p>`),
       name: textField('Account name', { example: 'e.g. Petty Cash', needs: 'Enter an account name' }),
       opening: moneyField('Opening balance', { allowNegative: true }),

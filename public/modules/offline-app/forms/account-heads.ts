@@ -79,14 +79,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
     createAccountHead(kind, sub, name, opening = 0) {
       const code = name && Object.hasOwn(CLS, kind) && nextAccountCode(kind);
       if (!code) return null;
-      const head: AccountHead = {
-        c: code,
-        n: name,
-        k: kind,
-        s: sub || (CLS[kind].sub[0] ?? ''),
-        b: opening,
-        fresh: true,
-      };
+      const head: AccountHead = { c: code, n: name, k: kind, s: sub, b: opening, fresh: true };
       D.accounts.push(head);
       shell.queue();
       return head;

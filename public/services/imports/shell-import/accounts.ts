@@ -76,7 +76,7 @@ function accountFile(ground: ImportGround): ImportFile {
             ground.editRecord(known, { s: sub });
             return 'updated';
           }
-          const head: AccountHead = { c: code, n: name, k: classification, s: sub || firstSub(classification), b: 0 };
+          const head: AccountHead = { c: code, n: name, k: classification, s: sub, b: 0 };
           D.accounts.push({ ...head, fresh: true });
           return 'created';
         },
@@ -84,9 +84,7 @@ function accountFile(ground: ImportGround): ImportFile {
     },
 
     complete() {
-      for (const head of D.accounts) if (subs.has(head.c)) head.s = subs.get(head.c) || head.s || firstSub(head.k);
+      for (const head of D.accounts) if (subs.has(head.c)) head.s = subs.get(head.c) || head.s;
     },
   };
 }
-
-const firstSub = (kind: AccountClass) => CLS[kind].sub[0] ?? '';

@@ -1,6 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
-import { createModal } from '../../../core/modal.ts';
 import { inMarkup, type Phrase } from '../../../core/phrases.ts';
+import { askBeforeImport } from './ask.ts';
 
 /** A row that may stand for something that is there already. */
 export interface Alike {
@@ -40,29 +40,23 @@ export function askWhichAreNew(
         html`<p class="hint">${inMarkup(['First {shown} of {count} rows', { shown: PREVIEW, count: found.length }])}</p>`,
         ...found.slice(0, PREVIEW).map(({ about }) => html`<p data-no-i18n>${termsOf(about)}</p>`),
       ];
-  const markup = html`<form class="dialog">
-    <h3>${inMarkup(title)}</h3>
-    <p>${inMarkup(message)}</p>
-    ${safeHtml(found.length > 1 ? html`<label class="check"><input type="checkbox" name="all"><b>${inMarkup(all)}</b></label>` : '')}
-    ${safeHtml(rows.join(''))}
-    <div class="dialog__actions">
-      <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
-      <button class="btn btn--primary" type="submit">${inMarkup('Continue')}</button>
-    </div>
-  </form>`;
-  return new Promise((resolve) => {
-    const { el, close } = createModal(markup, { onClose: () => resolve(null) });
-    const ticks = [...el.querySelectorAll<HTMLInputElement>('[name="new"]')];
-    const master = el.querySelector<HTMLInputElement>('[name="all"]');
-    master?.addEventListener('change', () => {
-      for (const tick of ticks) tick.checked = master.checked;
-    });
-    el.querySelector('form')?.addEventListener('submit', (event) => {
-      event.preventDefault();
+  const ticksIn = (form: HTMLElement) => [...form.querySelectorAll<HTMLInputElement>('[name="new"]')];
+  const masterIn = (form: HTMLElement) => form.querySelector<HTMLInputElement>('[name="all"]');
+  return askBeforeImport(
+    title,
+    html`<p>${inMarkup(message)}</p>
+      ${safeHtml(found.length > 1 ? html`<label class="check"><input type="checkbox" name="all"><b>${inMarkup(all)}</b></label>` : '')}
+      ${safeHtml(rows.join(''))}`,
+    (form) => {
+      const [ticks, master] = [ticksIn(form), masterIn(form)];
       const isNew = (at: number) => (isTicked ? ticks[at]?.checked : master?.checked);
-      resolve(new Set(found.flatMap((_, at) => (isNew(at) ? [at] : []))));
-      close();
-    });
-    el.querySelector<HTMLElement>('[type="submit"]')?.focus();
-  });
+      return new Set(found.flatMap((_, at) => (isNew(at) ? [at] : [])));
+    },
+    (form) => {
+      const master = masterIn(form);
+      master?.addEventListener('change', () => {
+        for (const tick of ticksIn(form)) tick.checked = master.checked;
+      });
+    },
+  );
 }

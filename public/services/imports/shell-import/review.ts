@@ -8,11 +8,14 @@ import { openOwnedDialog } from '../../dialogs/owned-dialog.ts';
 import { cellText, csvTable } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
 import { importKind } from './kinds.ts';
+import { hasOpenings, openingDayField } from './opening-day.ts';
 
 /** The person said yes. */
 export interface ImportReview {
   /** How the file writes its dates, where it doesn't tell by itself. */
   dayOrder: DayOrder | undefined;
+  /** From which day its balances and stock are, where it has any. */
+  openingDay?: string | undefined;
 }
 
 export const ROW_LIMIT = 5_000;
@@ -35,7 +38,8 @@ export function reviewImport(
     dialog.querySelector('form')?.addEventListener('submit', (event) => {
       event.preventDefault();
       const chosen = dialog.querySelector<HTMLInputElement>('[name="dayOrder"]:checked')?.value;
-      resolve({ dayOrder: chosen as DayOrder | undefined });
+      const openingDay = dialog.querySelector<HTMLInputElement>('[name="openingDay"]')?.value;
+      resolve({ dayOrder: chosen as DayOrder | undefined, openingDay });
       close();
     });
     const go = dialog.querySelector<HTMLElement>('[type="submit"]:enabled');
@@ -57,6 +61,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     ${safeHtml(leftOut(kind, head, data))}
     ${safeHtml(count > 0 ? previewOf(head, data) : '')}
     ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows))}
+    ${!isTooLong && hasOpenings(rows) ? openingDayField() : ''}
     ${safeHtml(
       isTooLong
         ? html`<p role="alert">${inMarkup('This file has more than 5,000 rows. Split it and import each part.')}</p>`

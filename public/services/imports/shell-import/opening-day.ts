@@ -1,0 +1,23 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { part } from '../../../core/part.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import { csvTable } from '../../files/shell-csv.ts';
+import { fiscalToday } from '../../fiscal-date.ts';
+import { askBeforeImport } from './ask.ts';
+
+/** Whether a list brings balances or stock into the book: whoever takes his books over knows from which day they are. */
+export const hasOpenings = (rows: readonly (readonly string[])[]): boolean =>
+  csvTable(rows).rows.some((row) => /[1-9]/.test(`${row.figure('opening_balance')}${row.figure('opening_qty')}`));
+
+/** The field that asks for that day. */
+export const openingDayField = () =>
+  safeHtml(html`<label class="f">${inMarkup('From which day are the balances and stock in this list?')}
+    <input type="date" name="openingDay" required max="${fiscalToday()}" value="${fiscalToday()}"></label>`);
+
+/** Asks for it where nothing else is to be reviewed. */
+export const askOpeningDay = (): Promise<string | null> =>
+  askBeforeImport(
+    'Opening balances',
+    openingDayField().markup,
+    (form) => part<HTMLInputElement>(form, '[name="openingDay"]').value,
+  );
