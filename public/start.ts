@@ -108,6 +108,7 @@ import { installSyncPresentation } from './services/sync/sync-presentation.ts';
 import { installReconciliation } from './services/sync/sync-reconciliation.ts';
 import { installReconciliationEvidence } from './services/sync/sync-reconciliation-evidence.ts';
 import { installSyncStatusManager } from './services/sync/sync-status-manager.ts';
+import { installFiledReturnNote } from './services/taxes/filed-return-note.ts';
 import { installGstUI } from './services/taxes/shell-gst-ui.ts';
 import { installLearnServerTaxRate } from './services/taxes/shell-learn-server-tax-rate.ts';
 import { installTenantSession } from './services/tenant-session.ts';
@@ -242,6 +243,7 @@ installInOrder(browserPlatform(), [
   installNarrowChoices,
   installNumberKeys,
   installEmptyFields,
+  installFiledReturnNote,
   installSecondTap,
   installDismissal,
   installUndo,

@@ -33,6 +33,7 @@ import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { checkCounterCredit, checkCounterDiscount } from './sales/counter-limits.ts';
 import { worthOf } from './stock/stock-moves.ts';
+import { needCheckedRate } from './tax/checked-rates.ts';
 import { claimedTax, needTaxed } from './tax/claimed-tax.ts';
 import { checkRegistration, newRateOn } from './tax/tax-rates.ts';
 import { needLatest } from './versions.ts';
@@ -252,6 +253,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
 function checkRates(call: LedgerCall, { number, date, content }: OwnDocument<TradeContent>): void {
   for (const { tax_code: code, tax_percent } of content.lines) {
     const ppm = percentUnits(tax_percent, 4) ?? 0n;
+    if (ppm > 0n) needCheckedRate(call, code, date);
     const rate = ppm > 0n ? newRateOn(call, code, date, (one) => one === ppm) : undefined;
     if (rate === undefined) continue;
     refuse(409, 'TAX_RATE_CHANGED', [

@@ -28,6 +28,12 @@ export function nameEnd({ book }: Reading, id: string, lastDay: string | null | 
   if (lastDay) book.run('INSERT INTO server_named_ends VALUES (?, ?)', [id, lastDay]);
 }
 
+/** The last day that somebody named for these terms. */
+export function namedEnd({ book }: Reading, id: string): string | undefined {
+  const named = book.get('SELECT last_day FROM server_named_ends WHERE id = ?', [id])?.last_day;
+  return named ? String(named) : undefined;
+}
+
 /**
  * The terms that hold again without these, and until when; nothing where none stood before. `all` may still have these. None
  * goes on into the day `past`.
@@ -44,10 +50,7 @@ const latest = (all: readonly Terms[]) =>
   all.reduce<Terms | undefined>((last, one) => (last && last.from > one.from ? last : one), undefined);
 
 /** Earlier releases kept no end that was named: one on the day before the next terms is that of those. */
-function ownEnd({ book }: Reading, { id, to }: Terms, next: Terms): string | null {
-  const named = book.get('SELECT last_day FROM server_named_ends WHERE id = ?', [id])?.last_day;
-  if (named) return String(named);
-  return to === dayBefore(next.from) ? null : to;
-}
+const ownEnd = (call: Reading, { id, to }: Terms, next: Terms): string | null =>
+  namedEnd(call, id) ?? (to === dayBefore(next.from) ? null : to);
 
 const dayBefore = (day: string) => shift(day, { days: -1 });

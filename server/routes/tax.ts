@@ -4,9 +4,11 @@ import { country, listCountries } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, type Reader } from '../http/route.ts';
 import { replacedTaxesMigration, replacedWhenMigration } from '../ledger/tax/held-taxes.ts';
+import { filedReturns, lateTaxMigration } from '../ledger/tax/late-tax.ts';
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import {
   addTaxRate,
+  needDeclared,
   needNothingBought,
   sameTaxRate,
   saveTaxCode,
@@ -15,7 +17,7 @@ import {
 } from '../ledger/tax/set-tax-rates.ts';
 import { isUnregistered, REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation, neverRegisteredMigration, untaxedMigration } from '../ledger/tax/tax-moves.ts';
-import { listTaxCodes, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
+import { listTaxCodes, resumedRatesMigration, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -61,6 +63,8 @@ export const migrations = [
   replacedWhenMigration,
   untaxedMigration,
   neverRegisteredMigration,
+  lateTaxMigration,
+  resumedRatesMigration,
 ];
 
 const isTrue: Reader<true> = (value) => {
@@ -137,6 +141,7 @@ export default defineRoutes(
     // An earlier request has withdrawn it, and only the answer got lost.
     if (!rate) return {};
     const { id, tax_code, valid_from, rate_ppm, mode, valid_to } = rate;
+    needDeclared(call, rate);
     needNothingBought(call, rate);
     withdrawTaxRate(call, rate);
     if (isUnregistered(call, valid_from) && !taxRuleOn(call, tax_code, valid_from)) {
@@ -171,9 +176,10 @@ export default defineRoutes(
 
 /**
  * Sales are calculated line by line, with the discounts, price modes and reviewed rules of each. Devices can't calculate what
- * is withheld from payments; `withholds` lets them say so.
+ * is withheld from payments; `withholds` lets them say so. Forms say what counts in a later return than that of its day.
  */
 function tellLocation(call: Call) {
   const withholds = withholdingRules(call).some(({ valid_to }) => valid_to === null || valid_to > call.today);
-  return { history: taxLocations(call), sale_calculation_version: 2, withholds };
+  const filed_returns = filedReturns(call.book);
+  return { history: taxLocations(call), sale_calculation_version: 2, withholds, filed_returns };
 }

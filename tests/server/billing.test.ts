@@ -6,6 +6,7 @@ import { minorOf } from '../../server/ledger/amounts.ts';
 import { BILL, billSource, billTerms } from '../../server/ledger/sales/billing.ts';
 import { saleBody, saleFromBody } from '../../server/ledger/sales/sale-body.ts';
 import { type Answer, startTestServer } from './harness.ts';
+import { reviewAll } from './register.ts';
 
 /** Two hours of repair for 500.00 each, 50.00 off and 161.50 tax, and goods of an order in parts. */
 const works = {
@@ -72,6 +73,33 @@ test('a source becomes one sale, however often it is billed', async () => {
     expect(anew.sale_id).not.toBe(billed.sale_id);
     expect(await owner.post(path, { ...job, invoice_date: '2026-03-10' })).toEqual({ ...anew, replayed: true });
     expect(await owed()).toBe('1111.50');
+  } finally {
+    await server.close();
+  }
+});
+
+test('nothing is billed by a tax rate that nobody has checked: no work, and no invoice', async () => {
+  const server = await startTestServer({ families: [works] });
+  try {
+    const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered' });
+    const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+    await owner.post('/modules/enable', { modules: ['services'] });
+    const { id: service_id } = await owner.post('/services', { name: 'Repair' });
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: '2026-01-01' });
+    const work = { invoice_date: '2026-03-09', tax_code: 'STD', tax_amount: '161.5', expected_net: '950.00' };
+    const account = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4000');
+    const items = [
+      { description: 'Repair', quantity: '1', unit_price: '9', tax_percent: '17', account_id: account.id },
+    ];
+    const days = { issue_date: '2026-03-09', due_date: '2026-03-09' };
+    const invoice = await owner.post('/invoices', { party_id: customer_id, ...days, items });
+    const doors = [
+      () => owner.post(`/test/jobs/${randomUUID()}/invoice`, { customer_id, service_id, ...work }),
+      () => owner.post(`/invoices/${invoice.id}/post`, {}),
+    ];
+    for (const post of doors) await expect(post()).rejects.toMatchObject({ code: 'TAX_RULE_REVIEW_REQUIRED' });
+    await reviewAll(owner, '2026-03-09');
+    for (const post of doors) await post();
   } finally {
     await server.close();
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Client, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
+import { reviewAll } from './register.ts';
 
 const TAXES = { currency: 'PKR', country_code: 'PK', registration_status: 'registered' };
 
@@ -312,6 +313,8 @@ test('an invoice follows the rate of its day where the tax was agreed as one amo
   const [usual, typed, untaxed] = [await orderOf(rice, '18'), await orderOf(rice, '5'), await orderOf(flour, '0')];
   server.pass({ days: 1 });
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: '2026-03-11' });
+  await expect(usual()).rejects.toMatchObject({ code: 'TAX_RULE_REVIEW_REQUIRED' });
+  await reviewAll(owner, '2026-03-11');
   await expect(usual({ expected_total: '118' })).rejects.toMatchObject({ code: 'AMOUNT_CHANGED' });
   expect(await usual({ expected_total: '117' })).toMatchObject({ total: '117.00' });
   expect((await typed()).total).toBe('105.00');

@@ -68,6 +68,7 @@ test('the tax of a month comes by its rates, and agrees with the tax accounts', 
     tax_country: 'PK',
     ledger: { output_tax: '34.01', input_tax: '8.50', paid_and_adjusted: '9.00' },
   });
+  expect((await owner.get('/reports/summary?from=2026-03-01&to=2026-03-31')).tax).toBe('25.51');
   expect(readTaxAttention(report, 'PKR', '2026-03')).toEqual({ ...scope, needsReview: false });
 
   // What is taken back once the month is closed counts in the next one: what was reported stays as it was.
@@ -289,11 +290,15 @@ test('a return tells zero-rated and exempt purchases apart, whatever paper they 
     items: [{ ...line, tax_code: 'EXEMPT' }],
   });
   await owner.post(`/bills/${bill.id}/post`, {});
+  // Wages or a fee without tax are no purchase.
+  for (const tax_code of ['ZERO', 'EXEMPT', 'STD', undefined]) {
+    await owner.post('/expenses', { amount: '7', tax_code, payment_method: 'cash' });
+  }
   const { input } = await owner.get('/reports/tax?month=2026-03');
   expect(input.rates.map(({ rate, classification, taxable }: Answer) => [rate, classification, taxable])).toEqual([
     ['18%', undefined, '200.00'],
-    ['0%', 'exempt', '150.00'],
-    ['0%', 'zero', '200.00'],
+    ['0%', 'exempt', '157.00'],
+    ['0%', 'zero', '207.00'],
   ]);
 });
 

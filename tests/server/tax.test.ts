@@ -29,6 +29,7 @@ test('a business that is not registered sells at once, without tax', async ({ se
     ],
     sale_calculation_version: 2,
     withholds: false,
+    filed_returns: [],
   });
   const { till, sale, rice: product_id } = await openShop(owner);
   const items = [{ product_id, qty: '1', unit_price: '100' }];
@@ -263,6 +264,28 @@ test('rates of one code never overlap, and none outlives its location', async ({
   ]);
 });
 
+test('after a rate with a last day the former one holds again, as it was reviewed, until the one between is withdrawn', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  await register(owner, { STD: '18' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '17', valid_from: '2026-12-01' });
+  const relief = { tax_code: 'STD', rate_percent: '10', valid_from: '2026-04-01', valid_to: '2026-04-30' };
+  const { id } = await owner.post('/tax/rates', relief);
+  expect((await ratesOf(owner)).slice(-4)).toEqual([
+    ['180000', '2026-03-10', '2026-03-31', 'recorded'],
+    ['100000', '2026-04-01', '2026-04-30', 'unreviewed'],
+    ['180000', '2026-05-01', '2026-11-30', 'recorded'],
+    ['170000', '2026-12-01', null, 'unreviewed'],
+  ]);
+  expect(await owner.post('/tax/rates', relief)).toMatchObject({ id, replayed: true });
+  await owner.delete(`/tax/rates/${id}`);
+  expect((await ratesOf(owner)).slice(-2)).toEqual([
+    ['180000', '2026-03-10', '2026-11-30', 'recorded'],
+    ['170000', '2026-12-01', null, 'unreviewed'],
+  ]);
+});
+
 test('the rate of today can still change after the next one was planned', async ({ server }) => {
   const owner = await server.signUp();
   for (const [rate_percent, valid_from] of [
@@ -424,14 +447,17 @@ test('a wrong tap on a tax rate leaves no trace, whatever was sold that day, nor
   await withdraw();
   expect(await ratesOf(owner, 'STDP')).toEqual([]);
 
-  // An end that somebody named holds again.
+  // An end that somebody named holds again, and after it the rate from before.
   await setRate('17', { valid_to: '2026-03-31' });
   const next = await setRate('19', { valid_from: '2026-03-20' }).catch(({ code }) => code);
   expect(next).toBe('TAX_RATE_OVERLAP');
   const april = await setRate('19', { valid_from: '2026-04-01' });
   await reviewAll(owner, '2026-04-01');
   await owner.delete(`/tax/rates/${april.id}`);
-  expect((await ratesOf(owner)).slice(1)).toEqual([['170000', '2026-03-10', '2026-03-31', 'unreviewed']]);
+  expect((await ratesOf(owner)).slice(1)).toEqual([
+    ['170000', '2026-03-10', '2026-03-31', 'unreviewed'],
+    ['180000', '2026-04-01', null, 'recorded'],
+  ]);
 });
 
 test('a wrong registration that is put right leaves the rates and withholding rules as they were', async ({

@@ -148,10 +148,10 @@ export async function expModal(
       };
       const others = instruction
         ? { ...(source && payment_method !== 'ap' && { cash_account_id: source.id }) }
-        : // The book on this device keeps no taxes, and asks for none that is zero.
+        : // The book on this device keeps no taxes. Without any, only what is zero-rated or exempt has a code to keep.
           {
             description,
-            ...(tax > 0n && { tax_code: text('tax_code') || 'STD' }),
+            ...((tax > 0n || !['', 'STD'].includes(text('tax_code'))) && { tax_code: text('tax_code') || 'STD' }),
             // Nor does it ask for an account where the usual one pays.
             ...(source && source.id !== settled(payment_method)?.id && { cash_account_id: source.id }),
           };

@@ -60,7 +60,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
   });
   return html`<div class="field-row field-row--wraps">${safeHtml(supplierChoice + newSupplier)}</div>
     <div class="fields">
-      <label class="f">${inMarkup(isDirect ? 'Purchase Date' : 'Order Date')}<input type="date" name="day" required value="${day}"></label>
+      <label class="f">${inMarkup(isDirect ? 'Purchase Date' : 'Order Date')}<input type="date" name="day" required value="${day}" ${isDirect ? 'data-tax-day' : ''}></label>
       ${safeHtml(isDirect ? place + billed : '')}
     </div>
     ${safeHtml(taxes.isAsked || Number(percent) > 0 ? taxed : untaxed)}

@@ -57,7 +57,7 @@ export async function receivePOModal(
     title: 'Receive Purchase Order / Post Bill',
     terms: html`<p>${inMarkup(['PO Reference: {number} | Supplier: {supplier}', { number: order_no, supplier: supplier || '—' }])}</p>`,
     fields: html`<div class="fields">
-        <label class="f">${inMarkup('Receipt / Bill Date')}<input type="date" name="purchase_date" required value="${instruction?.date ?? fiscalToday()}"></label>
+        <label class="f">${inMarkup('Receipt / Bill Date')}<input type="date" name="purchase_date" data-tax-day required value="${instruction?.date ?? fiscalToday()}"></label>
         ${safeHtml(locationFieldRows('dnLocation', 'Receive into', locations, { name: 'warehouse_id' }))}
       </div>
       <h3>${inMarkup('Items to Receive (Partial Delivery Supported)')}</h3>

@@ -9,6 +9,7 @@ import { readDetails } from '../document-details.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
+import { keepLateTax } from '../tax/late-tax.ts';
 import { type AgeingFacts, keepAgeing } from './ageing.ts';
 import { keepAuthor } from './entry-authors.ts';
 import { checkPeriod } from './periods.ts';
@@ -81,6 +82,7 @@ export function publishEntry(
   checkBudgets(call, id, corrects);
   keepAgeing(call, id, facts);
   keepAuthor(call, id);
+  keepLateTax(call, id);
   listWhoOwes(call, id);
   publishChange(call, 'journal_entry', 'CREATE', id);
 }

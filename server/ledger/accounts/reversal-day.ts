@@ -2,6 +2,7 @@ import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { returnedOn } from '../banking/locks.ts';
+import { FILED_RETURNS } from '../tax/late-tax.ts';
 import { isClosed } from './periods.ts';
 
 type Reading = Pick<ReadCall, 'book' | 'tenant' | 'today'>;
@@ -29,8 +30,6 @@ const isReturned = ({ book }: Reading, day: string): boolean =>
     `SELECT 1 FROM server_uk_latest_evidence
        WHERE kind = 'review' AND ?1 BETWEEN payload ->> '$.from' AND payload ->> '$.to'
          OR kind = 'ct' AND stage <> 'draft' AND ?1 BETWEEN payload ->> '$.period.start' AND payload ->> '$.period.end'
-     UNION ALL SELECT 1 FROM server_compliance_cases
-       WHERE kind = 'filing_evidence' AND state IN ('filed', 'acknowledged')
-         AND ?1 BETWEEN data ->> '$.period_start' AND data ->> '$.period_end'`,
+     UNION ALL SELECT 1 FROM (${FILED_RETURNS}) WHERE ?1 BETWEEN first_day AND last_day`,
     [day],
   ) !== undefined;

@@ -8,6 +8,7 @@ import { bodyDigest } from '../../http/submissions.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { findMaster } from '../masters.ts';
 import { readParty } from '../parties.ts';
+import { wake } from '../sync/listeners.ts';
 import { needSame } from '../versions.ts';
 import { eraseContact, needNoHold } from './erase-contact.ts';
 import { type CaseData, findWorkflow, nextStates, readCaseData, type Workflow } from './workflows.ts';
@@ -116,6 +117,8 @@ export function recordStage(call: Call, stage: Stage) {
     created_by: call.session.personId,
     created_at: call.now.toISOString(),
   });
+  // Devices read which tax returns are filed together with the taxes.
+  if (kind === 'filing_evidence') wake(call.tenant.id, 'tax');
   recordChange(call, {
     entity: 'compliance_case',
     id: case_id,

@@ -15,7 +15,7 @@ import { type Posted, postExpense } from '../documents.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { claimedTax, needTaxed } from '../tax/claimed-tax.ts';
+import { claimedTax, isUntaxedCode, needTaxed } from '../tax/claimed-tax.ts';
 import { needTaxCode } from '../tax/tax-rates.ts';
 import { askedBefore } from '../versions.ts';
 import type { MoneyAccount } from './bank-accounts.ts';
@@ -39,6 +39,8 @@ export interface Expense {
 interface Details {
   readonly net_minor: number;
   readonly tax_minor: number;
+  /** Under which code it has no tax: a tax return states such expenses. Wages or a fee have none. */
+  readonly untaxed_as?: string;
   /** What it has cost, where tax that can't be claimed back is part of that. */
   readonly cost_minor?: number;
   readonly party_id: string | null;
@@ -50,7 +52,8 @@ const NO_CATEGORY = 'other';
 const CATEGORY = `COALESCE(NULLIF(TRIM(r.category), ''), '${NO_CATEGORY}')`;
 
 export function recordExpense(call: LedgerCall, expense: Expense): Posted {
-  const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
+  const { id, date, accountCode, netMinor, taxMinor, taxCode, paidFrom, partyId, category, description, notes } =
+    expense;
   if (askedBefore(call, id, expense)) return { id, replayed: true };
   const spentOn = checkExpense(call, expense);
   if (taxMinor > 0) checkTaxCode(call, expense.taxCode, date);
@@ -71,6 +74,7 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
     keepDetails(call, id, {
       net_minor: netMinor,
       tax_minor: taxMinor,
+      ...(taxMinor === 0 && isUntaxedCode(call, taxCode, date) && { untaxed_as: taxCode }),
       party_id: partyId ?? null,
       description: description ?? null,
       payment_method: paidFrom?.method ?? 'ap',

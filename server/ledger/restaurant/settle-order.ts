@@ -63,7 +63,7 @@ function payOrder(call: Call, order: SqlRow, payment: Payment): void {
   const { terms, lineTax } = billTerms(call, bill, taxable, { isCharged });
   const billed = billSource(
     call,
-    sourceOf(order),
+    { ...sourceOf(order), isPaid: isCharged },
     {
       ...terms,
       paymentMethod: payment_method,

@@ -1,7 +1,7 @@
 import { taxInside } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
-import { linesOf, type OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { linesOf, type OfflineSale, taxCodeOf } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
@@ -16,6 +16,7 @@ import { amount, majorText, priceOf } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
+import { needCheckedRate } from '../tax/checked-rates.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needSame } from '../versions.ts';
 import { billReferences, UNTAXED } from './sale-references.ts';
@@ -27,6 +28,8 @@ interface BillingSource {
   readonly id: string;
   /** What people know it by. */
   readonly name: string;
+  /** The customer has paid already, without a connection: the bill can't wait until somebody has checked the tax. */
+  readonly isPaid?: boolean | undefined;
 }
 
 /**
@@ -76,6 +79,7 @@ export function billSource(
     refuse(409, 'ALREADY_BILLED', ['{name} is billed already, as {invoice}.', values]);
   }
   if (expectedNetMinor !== undefined) needExpected(call, source.name, netMinor, expectedNetMinor);
+  if (!present && !source.isPaid) for (const code of taxedUnder(sale)) needCheckedRate(call, code, sale.saleDate);
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
   const references = billReferences(call, terms.saleDate);
@@ -93,6 +97,12 @@ export function billSource(
     total_minor: String(totalMinor),
     replayed,
   };
+}
+
+/** The codes by which a bill has tax: on the whole of it, or on its lines. */
+function taxedUnder(sale: OfflineSale): readonly string[] {
+  if (sale.taxMinor != null) return sale.taxMinor > 0 ? [taxCodeOf(sale)] : [];
+  return linesOf(sale).flatMap((line) => (Number(line.taxRatePpm) > 0 ? [taxCodeOf(sale, line)] : []));
 }
 
 /** Refuses to post another amount than the one that the person has seen. */
@@ -161,7 +171,7 @@ const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =
   calendarShift(date, Number(readParty(call, customerId, 'customer').payment_terms_days ?? DAYS_TO_PAY));
 
 /** The sales that a source was billed as, the first one first, with those that were taken back. */
-export const billingsOf = (call: LedgerCall, { kind, id }: Omit<BillingSource, 'name'>): SqlRow[] =>
+export const billingsOf = (call: LedgerCall, { kind, id }: Pick<BillingSource, 'kind' | 'id'>): SqlRow[] =>
   call.book
     .all('SELECT sale_id FROM server_billings WHERE kind = ? AND source_id = ? ORDER BY rowid', [kind, id])
     .map(({ sale_id }) => SALES.find(call, String(sale_id)) ?? {});

@@ -1,11 +1,5 @@
 import { createHash } from 'node:crypto';
-import {
-  coversDay,
-  ratePpm,
-  taxLocationOn,
-  taxReviewProblem,
-  taxRulesOn,
-} from '../../../packages/accounting-core/tax-review.ts';
+import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import {
   hasLineRates,
@@ -19,7 +13,6 @@ import {
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { OTHER_RATE } from '../../../public/shared/other-tax-rate.ts';
 import { receiptIdOf, receiptSeed } from '../../../public/shared/receipt-ids.ts';
-import { NO_TAX_RULE, NO_TAX_RULES, OTHER_TAX_RATE } from '../../http/errors.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Reader } from '../../http/route.ts';
@@ -29,7 +22,7 @@ import { findMaster } from '../masters.ts';
 import type { MoneyAccount } from '../money/bank-accounts.ts';
 import { isCash, moneySource, needCurrency } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
-import { taxLocations } from '../tax/tax-locations.ts';
+import { needCheckedRate } from '../tax/checked-rates.ts';
 import { needTaxCode, taxRates } from '../tax/tax-rates.ts';
 
 const line = {
@@ -178,18 +171,11 @@ function needUsualRates(call: LedgerCall, sale: OfflineSale): void {
   }
 }
 
-/** Once a code has a rate, nothing is sold under it at another one. Who has named no country may do so on days without one. */
 function checkRates(call: LedgerCall, sale: OfflineSale, date: string): void {
-  const [locations, all] = [taxLocations(call), taxRates(call)];
-  const rates = taxLocationOn(locations, date) ? all : all.filter((rate) => coversDay(rate, date));
   for (const terms of linesOf(sale)) {
     const code = taxCodeOf(sale, terms);
     if (code !== 'STD' && Number(terms.taxRatePpm) > 0) needTaxCode(call, code);
-    if (!rates.some(({ tax_code }) => tax_code === code)) continue;
-    const stated = { [code]: terms.taxRatePpm ?? sale.taxRatePpm ?? 0 };
-    const problem = taxReviewProblem(locations, rates, date, [code], stated)?.code;
-    if (problem === 'TAX_RULE_RATE_CHANGED') refuse(422, problem, OTHER_TAX_RATE);
-    if (problem) refuse(422, problem, problem === 'TAX_RULE_REVIEW_REQUIRED' ? [NO_TAX_RULE, { code }] : NO_TAX_RULES);
+    needCheckedRate(call, code, date, terms.taxRatePpm ?? sale.taxRatePpm ?? 0);
   }
 }
 

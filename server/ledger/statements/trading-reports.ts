@@ -12,7 +12,7 @@ import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
 import { controls } from '../parties.ts';
 import { paidSales } from '../sales/sales.ts';
-import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
+import { readTaxReport } from '../tax/tax-report.ts';
 import { type AccountSums, accountSums, needOrder, periodSums } from './account-sums.ts';
 import { bestSellers } from './day-activity.ts';
 import { countSold, EARNED, idsOf, SALES } from './earned.ts';
@@ -34,8 +34,6 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
   const { book, tenant } = call;
   const accounts = periodSums(call, { from, to });
   const { revenue, otherIncome, cogs, gross, expenses, net } = resultFigures(call, accounts);
-  const payable = book.all(POSTED_TAX_ACCOUNTS.output, [tenant.id]).map(({ id }) => id);
-  const tax = accounts.filter(({ account }) => payable.includes(account.id)).reduce((sum, one) => sum - one.period, 0n);
   const balances = accountSums(call, { to });
   const count = countSold(call, earnedAndSpent(call, accounts).income, { from, to });
   const money = moneyWriter(call);
@@ -51,7 +49,7 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
     expenses: money(expenses),
     other_income: money(otherIncome),
     net: money(net),
-    tax: money(tax),
+    tax: readTaxReport(call, { from, to }).net_tax,
     avg: money(count === 0 ? 0n : divRound(revenue, BigInt(count))),
     due: money(owedIn(balances)),
     count,

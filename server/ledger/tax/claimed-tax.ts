@@ -3,7 +3,8 @@ import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { purchaseRuleOn } from '../posting.ts';
 import { isUnregistered } from './tax-locations.ts';
-import { taxRates } from './tax-rates.ts';
+import { taxRateOn, taxRates } from './tax-rates.ts';
+import { classOf } from './tax-snapshot.ts';
 
 /** The code under which a purchase is taxed that names none. */
 export const usualPurchaseCode = (call: LedgerCall, date: string): string => supplierTaxCode(taxRates(call), date);
@@ -15,6 +16,10 @@ export function needTaxed(call: LedgerCall, code: string, date: string): void {
   const why = 'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.';
   refuse(422, 'TAX_CODE_UNTAXED', [why, { tax_code: code }]);
 }
+
+/** Whether somebody who names a code says that a thing is zero-rated or exempt. Under the standard ones it may just have no tax. */
+export const isUntaxedCode = (call: LedgerCall, code: string, date: string): boolean =>
+  code !== 'STD' && code !== 'STDP' && (classOf(code) !== 'taxable' || taxRateOn(call, code, date) === 0);
 
 /** What of the tax that a supplier charged is claimed back. The rest is part of what the thing has cost. */
 export function claimedTax(call: LedgerCall, code: string, date: string, taxMinor: number): number {

@@ -1,15 +1,16 @@
-import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
+import { coversDay, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { type HeldTerms, heldOn } from '../../../public/shared/held-terms.ts';
 import { refuse } from '../../http/refusal.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { soldLines } from '../sales/returnable.ts';
 import { wake } from '../sync/listeners.ts';
-import { heldAgain, nameEnd } from '../withdrawn-terms.ts';
+import { namedEnd, nameEnd } from '../withdrawn-terms.ts';
 import { keepReplacedTaxes } from './held-taxes.ts';
 import { taxLocations } from './tax-locations.ts';
 import {
@@ -20,6 +21,7 @@ import {
   findTaxCode,
   isUntried,
   needTaxCode,
+  originOf,
   type TaxRate,
   taxRates,
   tellTaxCode,
@@ -88,14 +90,11 @@ export interface NewTaxRate {
   readonly to?: string | null | undefined;
 }
 
-/**
- * The rate that says so already, for this day and until the same one. One that was asked for without an end may have got that of
- * what is planned.
- */
+/** The rate that says so already, for this day and until the same one. */
 export function sameTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): TaxRate | undefined {
-  const ofCode = ratesOf(call, code);
-  const until = to ?? untilPlanned(call, ofCode, from);
-  return ofCode.find((rate) => coversDay(rate, from) && saysSame(rate, { ppm, mode }) && rate.valid_to === until);
+  const held = heldFrom(call, declaredRates(call, code), from);
+  if (!held || !saysSame(held.rate, { ppm, mode }) || held.to !== to) return undefined;
+  return ratesOf(call, code).find((rate) => coversDay(rate, from));
 }
 
 const ratesOf = (call: LedgerCall, code: string) => taxRates(call).filter(({ tax_code }) => tax_code === code);
@@ -103,53 +102,65 @@ const ratesOf = (call: LedgerCall, code: string) => taxRates(call).filter(({ tax
 const saysSame = (rate: TaxRate, { ppm, mode }: Pick<NewTaxRate, 'ppm' | 'mode'>): boolean =>
   Number(rate.rate_ppm) === ppm && rate.mode === mode;
 
+/** A rate as somebody has declared it. It may cover days on which a later one holds. */
+interface DeclaredRate extends HeldTerms {
+  readonly rate: TaxRate;
+}
+
+function declaredRates(call: LedgerCall, code: string): DeclaredRate[] {
+  const rates = ratesOf(call, code);
+  const moves = taxLocations(call).map(({ effective_from }) => effective_from);
+  // One that ends where something else begins has no end of its own, unless somebody named it.
+  const cuts = [...moves, ...rates.map(({ valid_from }) => valid_from)].map((day) => shift(day, { days: -1 }));
+  return rates
+    .filter(({ id }) => originOf(call, id) === id)
+    .map((rate) => {
+      const { id, valid_from: from, valid_to } = rate;
+      return { rate, from, to: namedEnd(call, id) ?? (valid_to && cuts.includes(valid_to) ? null : valid_to) };
+    });
+}
+
+/** What holds on a day. The rates of one location end where the business moves to the next. */
+function heldFrom(call: LedgerCall, declared: readonly DeclaredRate[], day: string): DeclaredRate | undefined {
+  const history = taxLocations(call);
+  const place = taxLocationOn(history, day);
+  return heldOn(
+    declared.filter(({ from }) => taxLocationOn(history, from) === place),
+    day,
+  );
+}
+
 /**
- * Sets what a code comes to from a day on. The rate that held until now ends the day before; what is planned stays. One that
- * begins on the same day was a mistake. Where the rate before says what is asked for, that one goes on, with its review.
+ * Sets what a code comes to from a day on, until a last one if it is named: then what held before holds again. One that begins on
+ * the same day was a mistake. Where the rate before says what is asked for, that one goes on, with its review.
  */
-export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked = null }: NewTaxRate): string {
+export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): string {
   const { book, tenant } = call;
   const standard = STANDARD_CODES[code];
   if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
   const taxCode = needTaxCode(call, code);
-  if (asked !== null && asked < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
-  checkLocation(call, from, asked ?? untilPlanned(call, [], from));
+  if (to !== null && to < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
+  checkLocation(call, from, to ?? untilMoved(call, from));
   if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
 
-  const sameDay = ratesOf(call, code).find(({ valid_from }) => valid_from === from);
+  const sameDay = declaredRates(call, code).find((one) => one.from === from)?.rate;
   if (sameDay) withdrawTaxRate(call, sameDay);
-  const others = ratesOf(call, code);
-  const planned = untilPlanned(call, others, from);
-  const to = asked ?? planned;
-  const open = others.find(
-    ({ valid_from, valid_to }) => valid_from < from && (valid_to === null || (!asked && valid_to === planned)),
-  );
-  const overlapping = others.find(
-    (other) => other !== open && other.valid_from <= (to ?? FOREVER) && (other.valid_to ?? FOREVER) >= from,
+  const declared = declaredRates(call, code);
+  const overlapping = declared.find((one) =>
+    one.from < from ? one.to !== null && one.to >= from && !(to && to < one.to) : to !== null && one.from <= to,
   );
   if (overlapping) {
     refuse(422, 'TAX_RATE_OVERLAP', [
       'This would overlap the {code} rate that starts on {date}. Choose other days, or withdraw that rate first.',
-      { code, date: overlapping.valid_from },
+      { code, date: overlapping.from },
     ]);
   }
-  const goesOn = open && saysSame(open, { ppm, mode }) ? open : undefined;
-  if (open) endRate(call, open.id, goesOn ? to : shift(from, { days: -1 }));
-  const id = goesOn?.id ?? uuidv7();
-  if (!goesOn) {
-    insert(book, 'tax_rates', {
-      id,
-      tenant_id: tenant.id,
-      tax_code_id: taxCode.id ?? null,
-      // The column of older releases, which counted in basis points.
-      rate_bps: 0,
-      rate_ppm: ppm,
-      mode,
-      valid_from: from,
-      valid_to: to,
-    });
-  }
-  nameEnd(call, id, asked);
+  const held = heldFrom(call, declared, from)?.rate;
+  const goesOn = held && saysSame(held, { ppm, mode }) ? held : undefined;
+  const id = goesOn?.id ?? insertRate(call, { tax_code_id: taxCode.id ?? null, ppm, mode, from });
+  book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [to, id]);
+  nameEnd(call, id, to);
+  layOutRates(call, code);
   // One tap sets the standard rate for sales (STD) and purchases (STDP). Whoever takes it back means both.
   const twin = goesOn && code === 'STD' && ratesOf(call, 'STDP').find(({ valid_from }) => valid_from === from);
   if (twin && isUntried(twin) && twin.rate_ppm === sameDay?.rate_ppm) withdrawTaxRate(call, twin);
@@ -157,20 +168,62 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
   return id;
 }
 
+function insertRate(
+  { book, tenant }: LedgerCall,
+  { tax_code_id, ppm, mode, from }: Omit<NewTaxRate, 'code'> & { readonly tax_code_id: SqlValue },
+): string {
+  const id = uuidv7();
+  // `rate_bps` is the column of older releases, which counted in basis points.
+  const terms = { rate_bps: 0, rate_ppm: ppm, mode, valid_from: from, valid_to: null };
+  insert(book, 'tax_rates', { id, tenant_id: tenant.id, tax_code_id, ...terms });
+  return id;
+}
+
+/** Gives each declared rate the days on which it holds. What holds again after another one gets rows of its own for that. */
+function layOutRates(call: LedgerCall, code: string): void {
+  const { book } = call;
+  const declared = declaredRates(call, code);
+  const begins = declared.flatMap(({ from, to }) => (to ? [from, shift(to, { days: 1 })] : [from]));
+  const days = [...new Set([...begins, ...taxLocations(call).map(({ effective_from }) => effective_from)])].sort();
+  const resumed = ratesOf(call, code).filter(({ id }) => originOf(call, id) !== id);
+  for (const { id } of resumed) book.run('DELETE FROM tax_rates WHERE id = ?', [id]);
+  let last: { id: string; of: string } | undefined;
+  for (const [at, day] of days.entries()) {
+    const held = heldFrom(call, declared, day);
+    const next = days[at + 1];
+    const until = next ? shift(next, { days: -1 }) : null;
+    if (held && held.rate.id !== last?.of) {
+      const { id: of, tax_code_id, rate_ppm, mode } = held.rate;
+      const isFirst = held.from === day;
+      const id = isFirst ? of : insertRate(call, { tax_code_id, ppm: Number(rate_ppm), mode, from: day });
+      if (!isFirst) insert(book, 'server_resumed_rates', { id, of_id: of });
+      last = { id, of };
+    }
+    if (!held) last = undefined;
+    else book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [until, last?.id ?? null]);
+  }
+}
+
 /** Takes back a rate by which nothing was taxed. The one before it holds again, unless the business has moved since. */
 export function withdrawTaxRate(call: LedgerCall, rate: TaxRate): void {
-  const { tax_code: code, valid_from: from } = rate;
-  needUnused(rate, taxedBy(call, rate));
+  const { tax_code: code, id } = rate;
+  for (const one of ratesOf(call, code)) if (originOf(call, one.id) === id) needUnused(rate, taxedBy(call, one));
   keepReplacedTaxes(call);
-  const moves = taxLocations(call)
-    .map(({ effective_from }) => effective_from)
-    .sort();
-  const [here, next] = [moves.findLast((day) => day <= from) ?? '', moves.find((day) => day > from)];
-  const ofPlace = ratesOf(call, code).filter(({ valid_from }) => valid_from >= here);
-  const again = heldAgain(call, ofPlace.map(termsOf), termsOf(rate), next);
+  const declared = declaredRates(call, code);
   dropTaxRate(call, rate);
-  if (again) endRate(call, again.id, again.to);
+  // Without it, no other would seem to end where it began.
+  for (const one of declared) call.book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [one.to, one.rate.id]);
+  layOutRates(call, code);
   wake(call.tenant.id, 'tax');
+}
+
+/** Refuses to withdraw what holds again by itself: another rate can take its place. */
+export function needDeclared(call: LedgerCall, { id, tax_code: code, valid_from: date }: TaxRate): void {
+  if (originOf(call, id) === id) return;
+  refuse(409, 'TAX_RATE_RESUMED', [
+    'From {date} the former {code} rate holds again. Set another one from that day instead.',
+    { code, date },
+  ]);
 }
 
 function needUnused({ tax_code: code, valid_from: date }: TaxRate, number: string | undefined): void {
@@ -200,15 +253,10 @@ export function needNothingBought(call: LedgerCall, rate: TaxRate): void {
   needUnused(rate, found && String(found.number));
 }
 
-const termsOf = ({ id, valid_from, valid_to }: TaxRate) => ({ id, from: valid_from, to: valid_to });
-
-const endRate = ({ book }: LedgerCall, id: string, lastDay: string | null) =>
-  book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [lastDay, id]);
-
-/** The last day before the next of these rates, or before the business moves; null where neither is planned. */
-function untilPlanned(call: LedgerCall, rates: readonly TaxRate[], from: string): string | null {
-  const moves = taxLocations(call).flatMap(({ effective_from: day }) => (day > call.today ? [day] : []));
-  const [next] = [...moves, ...rates.map(({ valid_from }) => valid_from)].filter((day) => day > from).sort();
+/** The last day before the business moves; null where that isn't planned. */
+function untilMoved(call: LedgerCall, from: string): string | null {
+  const moves = taxLocations(call).map(({ effective_from }) => effective_from);
+  const [next] = moves.filter((day) => day > call.today && day > from).sort();
   return next ? shift(next, { days: -1 }) : null;
 }
 

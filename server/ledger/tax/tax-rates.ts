@@ -11,6 +11,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { TaxCodeRecord } from '../../../public/services/answers/tax-settings-contract.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Migration } from '../../store/migrations.ts';
 import type { LedgerCall } from '../feed.ts';
 import type { OwnDocument } from '../own-documents.ts';
 import { tell } from '../record.ts';
@@ -43,6 +44,17 @@ export interface TaxRate extends TaxRateRow {
   readonly review_state: 'recorded' | 'unreviewed' | 'outdated' | 'disabled';
 }
 
+export const resumedRatesMigration: Migration = {
+  id: '2027-01-01 resumed rates',
+  sql: `
+    -- What holds again after a rate with a last day is a row of its own, so that one holds on each day. It is reviewed with that rate.
+    CREATE TABLE server_resumed_rates (id TEXT PRIMARY KEY, of_id TEXT NOT NULL) WITHOUT ROWID`,
+};
+
+/** The rate that holds again by this one; itself where it is none of these. */
+export const originOf = ({ book }: Pick<LedgerCall, 'book'>, id: string): string =>
+  String(book.get('SELECT of_id FROM server_resumed_rates WHERE id = ?', [id])?.of_id ?? id);
+
 /** Every rate of every code, by code and day. */
 export const taxRates = (call: LedgerCall): TaxRate[] => reviewedRates(call).map(({ rate }) => rate);
 
@@ -52,13 +64,15 @@ export const everyTaxRate = (call: LedgerCall): TaxRate[] => [
   ...replacedTaxes(call).flatMap(({ rates }) => rates),
 ];
 
-/** The rates with the terms that a review is about, and the latest review of each. */
+/** The rates with the terms that a review is about, the rule by which it knows them, and the latest review of each. */
 export function reviewedRates(call: LedgerCall) {
   const { book, tenant } = call;
   const history = taxLocations(call);
   const rows = book.all(
-    `SELECT r.*, c.code, c.tax_type, c.recoverable, c.active, c.payable_account_id, c.receivable_account_id
+    `SELECT r.*, c.code, c.tax_type, c.recoverable, c.active, c.payable_account_id, c.receivable_account_id,
+       COALESCE(o.id, r.id) AS rule_id, COALESCE(o.valid_from, r.valid_from) AS ruled_from
      FROM tax_rates r JOIN tax_codes c ON c.id = r.tax_code_id
+       LEFT JOIN server_resumed_rates again ON again.id = r.id LEFT JOIN tax_rates o ON o.id = again.of_id
      WHERE r.tenant_id = ? ORDER BY c.code, r.valid_from`,
     [tenant.id],
   );
@@ -68,12 +82,13 @@ export function reviewedRates(call: LedgerCall) {
     const snapshot = {
       location: location ? { country_code: location.country_code, subdivision: location.subdivision } : null,
       currency: tenant.currency,
-      ...tell(row, 'tax_type mode valid_from'),
+      ...tell(row, 'tax_type mode'),
+      valid_from: row.ruled_from ?? null,
       recoverable: row.recoverable === 1,
       valid_to: row.valid_to ?? null,
     };
     const digest = digestOf(row, snapshot);
-    const review = reviews.get(row.id);
+    const review = reviews.get(row.rule_id);
     const isTaxed = Number(row.rate_ppm) > 0;
     const rate: TaxRate = {
       id: String(row.id),
@@ -87,7 +102,14 @@ export function reviewedRates(call: LedgerCall) {
       review_required: location !== undefined && (!isUntaxed(location) || isTaxed),
       review_state: row.active !== 1 ? 'disabled' : stateOf(review, digest),
     };
-    return { rate, snapshot, digest, review, accounts: tell(row, 'payable_account_id receivable_account_id') };
+    return {
+      rate,
+      ruleId: String(row.rule_id),
+      snapshot,
+      digest,
+      review,
+      accounts: tell(row, 'payable_account_id receivable_account_id'),
+    };
   });
 }
 

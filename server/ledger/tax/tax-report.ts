@@ -4,6 +4,7 @@ import { divRound, magnitude, sum, writeShortDecimal } from '../../../packages/s
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type Days, needOrder } from '../statements/account-sums.ts';
+import { TAXED_ENTRIES } from './late-tax.ts';
 import { POSTED_TAX_ACCOUNTS } from './tax-accounts.ts';
 import { taxLocations } from './tax-locations.ts';
 import { everyTaxRate, taxRates } from './tax-rates.ts';
@@ -29,12 +30,12 @@ const DOCUMENTS = "('sale', 'invoice', 'purchase', 'bill', 'expense', 'return')"
 
 const { input: INPUT, output: OUTPUT } = POSTED_TAX_ACCOUNTS;
 
-/** The entries of a period, each with what first posted it: an entry that takes another back goes by that one. */
+/** The entries that count in a period, each with what first posted it: an entry that takes another back goes by that one. */
 const ENTRIES = `
   SELECT e.id, COALESCE(o.entry_date, e.entry_date) AS day, COALESCE(o.source_type, e.source_type, 'manual') AS kind, COALESCE(o.source_id, e.source_id) AS document,
     iif(o.id IS NULL, 1, -1) AS sign
   FROM journal_entries e LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
-  WHERE e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.state <> 'superseded'`;
+  WHERE e.tenant_id = ?1 AND e.id IN (${TAXED_ENTRIES}) AND e.state <> 'superseded'`;
 
 /** The documents of a period, but for those that were taken back in it, with the tax that was posted to claim it back. */
 const TAXED = `
@@ -71,6 +72,7 @@ const LINES = `
     CASE t.kind
       WHEN 'sale' THEN d.details -> '$.tax_snapshot.lines'
       WHEN 'purchase' THEN ${PURCHASED_AS('d.details')}
+      WHEN 'expense' THEN iif(d.details ->> 'untaxed_as' <> '', json_array(json_object('code', d.details ->> 'untaxed_as')), NULL)
       WHEN 'return' THEN ${OF_SOURCE(`COALESCE(o.details -> '$.tax_snapshot.lines', ${PURCHASED_AS('o.details')})`, 'server_document_details')}
       ELSE (SELECT json_group_array(json_object('code', value ->> 'tax_code'))
         FROM server_documents r, json_each(r.content, '$.lines') WHERE r.id = t.document)
@@ -178,15 +180,15 @@ function readDocument(row: SqlRow): TaxedDocument {
   // What can't be claimed back is part of what the thing has cost.
   const claimed = BigInt(Number(row.claimed)) * sign;
   const whole = { net: BigInt(net ?? 0), tax: isOutput ? BigInt(tax ?? 0) : claimed };
+  const codes: readonly TaxedLine[] = JSON.parse(String(row.codes ?? '[]'));
   // Goods at 0% are bought for the return, too; wages or a fee without tax are not.
-  const isCounted = isOutput || claimed !== 0n || (!tax && row.kind !== 'expense');
+  const isCounted = isOutput || claimed !== 0n || (!tax && (row.kind !== 'expense' || codes.length > 0));
   if (!isCounted) return { isOutput, parts: [] };
   const isClaimed = (at: number) => isOutput || taxes[at] !== null;
   const lines = nets.flatMap((one, at) => (isClaimed(at) ? { net: BigInt(one), tax: BigInt(taxes[at] ?? 0) } : []));
   // A tax on the whole document stands on no line, nor does one of which only a part can be claimed back.
   const areWhole = lines.length > 0 && sum(lines.map((line) => line.tax)) === whole.tax;
   const parts = areWhole ? lines : [whole];
-  const codes: readonly TaxedLine[] = JSON.parse(String(row.codes ?? '[]'));
   const named = codes.map(({ code, classification }) => classification ?? classOf(code));
   const [returned = [], sold = []] = JSON.parse(String(row.returned ?? '[]')) as (string | null)[][];
   // Earlier sales name each of their codes once.

@@ -30,7 +30,7 @@ export interface ReviewedRule {
 }
 
 export const rateRules = (call: LedgerCall): ReviewedRule[] =>
-  reviewedRates(call).map(({ rate: { id, ...rate }, ...reviewed }) => ({
+  reviewedRates(call).map(({ rate: { id: _, ...rate }, ruleId: id, ...reviewed }) => ({
     ...reviewed,
     accounts: { ...usualAccounts(call, rate, reviewed.snapshot), ...present(reviewed.accounts) },
     id,

@@ -382,7 +382,9 @@ export function withheldIn(call: LedgerCall, from: string, to: string) {
   const certificates = book
     .all(
       `SELECT ${columns} FROM server_documents r ${join}
-       WHERE ${where} AND r.status = 'posted' AND r.total_minor > 0 AND r.document_date BETWEEN ? AND ?
+       WHERE ${where} AND r.status = 'posted' AND r.total_minor > 0 AND COALESCE((
+         SELECT MAX(t.counts_on) FROM server_late_tax t JOIN journal_entries e ON e.id = t.entry_id
+         WHERE e.source_type = 'payment' AND e.source_id = r.source_id), r.document_date) BETWEEN ? AND ?
        ORDER BY r.document_date, r.rowid`,
       [from, to],
     )
@@ -390,10 +392,12 @@ export function withheldIn(call: LedgerCall, from: string, to: string) {
   const posted = book.get(
     `SELECT CAST(COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS TEXT) AS owed,
        CAST(COALESCE(SUM(l.credit_minor - l.debit_minor)
-         FILTER (WHERE e.entry_date >= ? AND COALESCE(o.source_type, e.source_type) = 'payment'), 0) AS TEXT) AS withheld
+         FILTER (WHERE COALESCE(t.counts_on, e.entry_date) BETWEEN ?1 AND ?4
+           AND COALESCE(o.source_type, e.source_type) = 'payment'), 0) AS TEXT) AS withheld
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+       LEFT JOIN server_late_tax t ON t.entry_id = e.id
        LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
-     WHERE l.tenant_id = ? AND l.account_id = ? AND e.entry_date <= ? AND e.state <> 'superseded'`,
+     WHERE l.tenant_id = ?2 AND l.account_id = ?3 AND e.entry_date <= ?4 AND e.state <> 'superseded'`,
     [from, tenant.id, accountByCode(call, '2160'), to],
   );
   const certified = certificates.reduce((total, { totalMinor }) => total + BigInt(totalMinor), 0n);

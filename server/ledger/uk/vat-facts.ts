@@ -78,7 +78,8 @@ export interface KeptRule {
  */
 export function ruleOfReview(call: LedgerCall, reviewId: string, taxPoint: string, kept?: unknown): KeptRule {
   const about = call.book.get('SELECT rate_id, revision FROM server_tax_reviews WHERE id = ?', [reviewId]);
-  const found = reviewedRates(call).find(({ rate }) => rate.id === about?.rate_id);
+  const held = reviewedRates(call).filter(({ ruleId }) => ruleId === about?.rate_id);
+  const found = held.find(({ rate }) => coversDay(rate, taxPoint)) ?? held[0];
   const isPresent = found?.rate.review_state === 'recorded' && found.review?.id === reviewId;
   if (!found || !(isPresent || kept === reviewId)) {
     refuse(

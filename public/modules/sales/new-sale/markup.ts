@@ -101,7 +101,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
     </div>
     ${safeHtml(place)}
     <div class="fields">
-      <label class="f">${inMarkup('Invoice date')}<input type="date" id="saleDate" name="date" required value="${today}"></label>
+      <label class="f">${inMarkup('Invoice date')}<input type="date" id="saleDate" name="date" data-tax-day required value="${today}"></label>
       <label class="f">${inMarkup('Due date')}<input type="date" id="saleDueDate" name="due"></label>
     </div>
     <div id="cartRows" data-cart></div>

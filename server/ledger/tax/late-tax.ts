@@ -1,0 +1,63 @@
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { COUNTS_LATER, type FiledReturn, taxDay } from '../../../public/shared/filed-returns.ts';
+import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
+import type { Migration } from '../../store/migrations.ts';
+import type { LedgerCall } from '../feed.ts';
+import { POSTED_TAX_ACCOUNTS } from './tax-accounts.ts';
+
+/**
+ * What is entered for days whose tax return is filed keeps its date, and its tax counts in the first return that is still open.
+ * That is settled as it is posted: no later filing moves it, so it is in exactly one.
+ */
+export const lateTaxMigration: Migration = {
+  id: '2027-01-01 late tax',
+  sql: `
+    CREATE TABLE server_late_tax (entry_id TEXT PRIMARY KEY, counts_on TEXT NOT NULL) WITHOUT ROWID;
+    CREATE INDEX server_late_tax_days ON server_late_tax (counts_on)`,
+  run(book) {
+    // Earlier releases had it in no return.
+    const late = book.all(
+      `SELECT e.id, e.entry_date AS day FROM server_compliance_versions f JOIN journal_entries e
+         ON e.entry_date BETWEEN f.data ->> '$.period_start' AND f.data ->> '$.period_end' AND e.created_at > f.created_at
+       WHERE f.kind = 'filing_evidence' AND f.state = 'filed'`,
+    );
+    for (const { id, day } of late) keepLate(book, String(id), String(day));
+  },
+};
+
+/** The days whose return is filed, for a question. */
+export const FILED_RETURNS = `
+  SELECT data ->> '$.period_start' AS first_day, data ->> '$.period_end' AS last_day FROM server_compliance_cases
+    WHERE kind = 'filing_evidence' AND state IN ('filed', 'acknowledged')
+  UNION SELECT from_day, to_day FROM server_uk_vat_reported`;
+
+export const filedReturns = (book: SqliteLike): FiledReturn[] =>
+  book.all(FILED_RETURNS).map(({ first_day, last_day }) => ({ from: String(first_day), to: String(last_day) }));
+
+/** The ids of the entries whose tax counts in a period, `?2` to `?3`. */
+export const TAXED_ENTRIES = `
+  SELECT id FROM journal_entries WHERE entry_date BETWEEN ?2 AND ?3
+  EXCEPT SELECT entry_id FROM server_late_tax
+  UNION SELECT entry_id FROM server_late_tax WHERE counts_on BETWEEN ?2 AND ?3`;
+
+/** Keeps where the tax of an entry counts. To be called for every one that is posted; who only tries it out reads of it. */
+export function keepLateTax({ book, tenant, isRehearsal, warnings }: LedgerCall, entryId: string): void {
+  const entry = book.get('SELECT entry_date AS day FROM journal_entries WHERE id = ?', [entryId]);
+  const date = keepLate(book, entryId, String(entry?.day));
+  if (!date || !isRehearsal) return;
+  const { input, output } = POSTED_TAX_ACCOUNTS;
+  const hasTax = book.get(
+    `SELECT 1 FROM journal_lines l WHERE l.tenant_id = ?1 AND l.journal_entry_id = ?2
+       AND (l.account_id IN (${input}) OR l.account_id IN (${output}))`,
+    [tenant.id, entryId],
+  );
+  const phrase: Reason = [COUNTS_LATER, { date }];
+  if (hasTax) warnings?.push({ message: inEnglish(phrase), phrase });
+}
+
+function keepLate(book: SqliteLike, entryId: string, day: string): string | undefined {
+  const countsOn = taxDay(filedReturns(book), day);
+  if (countsOn === day) return undefined;
+  book.run('INSERT INTO server_late_tax VALUES (?, ?) ON CONFLICT DO NOTHING', [entryId, countsOn]);
+  return countsOn;
+}

@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { monthDays } from '../../packages/shared/calendar-day.ts';
+import { dice } from '../fakes/dice.ts';
+import { type Answer, type Client, RefusedCall, test } from './harness.ts';
+import { register } from './register.ts';
+
+const MONTHS = ['2025-12', '2026-01', '2026-02', '2026-03', '2026-04'];
+
+/** What a return states. */
+const returnOf = async (owner: Client, month: string) => {
+  const { output, input, net_tax, reconciled, withheld } = await owner.get(`/reports/tax?month=${month}`);
+  return { output, input, net_tax, reconciled, withheld: withheld.withheld };
+};
+
+async function file(owner: Client, month: string) {
+  const { start: period_start, end: period_end } = monthDays(month) ?? {};
+  const { working_digest } = await owner.get(`/compliance/tax-working?from=${period_start}&to=${period_end}`);
+  const data = { country_code: 'PK', period_start, period_end, working_digest };
+  const filed = { ...data, filed_on: '2026-03-10', filing_reference: 'IRIS 1' };
+  const stage = { case_id: randomUUID(), kind: 'filing_evidence' };
+  for (const [expected_revision, state] of ['prepared', 'filed'].entries()) {
+    await owner.post('/compliance/cases', {
+      ...stage,
+      id: randomUUID(),
+      expected_revision,
+      state,
+      data: state === 'filed' ? filed : data,
+    });
+  }
+}
+
+test.for([7, 42])('whatever comes late, each tax is in exactly one return (seed %i)', async (seed, { server }) => {
+  const { below, pick } = dice(seed);
+  const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
+  await register(owner, { STD: '18', STDP: '18' }, '2025-12-01');
+  const goods = { name: 'Rice', opening_qty: '999', purchase_price: '10', opening_date: '2025-12-01' };
+  const { id: product_id } = await owner.post('/products', goods);
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const chart: Answer[] = await owner.get('/accounts');
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const day = () => `${pick(MONTHS.slice(0, 3))}-${10 + below(18)}`;
+  const price = () => `${100 + below(900)}.${10 + below(90)}`;
+  const taxed = { tax_rate_ppm: 180_000, tax_code: 'STD' };
+  const sales: string[] = [];
+
+  const paper = (kind: 'invoices' | 'bills', party_id: string, account: string) => async () => {
+    const date = day();
+    const account_id = chart.find(({ code }) => code === account)?.id;
+    const item = { description: 'Rent', quantity: '1', unit_price: price(), tax_percent: '18', account_id };
+    const { id } = await owner.post(`/${kind}`, { party_id, issue_date: date, due_date: date, items: [item] });
+    await owner.post(`/${kind}/${id}/post`, {});
+  };
+  const setMonth = async (month: string, step: string, body: object = {}) => {
+    const found = (await owner.get('/fiscal-periods')).find(
+      ({ startDate, kind }: Answer) => kind === 'month' && startDate === `${month}-01`,
+    );
+    await owner.post(`/fiscal-periods/${found.id}/${step}`, body);
+  };
+  const filed = new Map<string, Answer>();
+  const sell = async () => {
+    const items = [{ product_id, qty: '2', unit_price: price(), ...taxed }];
+    sales.push((await owner.post('/sales', { customer_id, sale_date: day(), items })).id);
+  };
+  const takeBack = () => owner.post(`/sales/${pick(sales)}/reverse`, { reason: 'Typed wrongly' });
+  const steps = [
+    sell,
+    takeBack,
+    async function takeBackOfClosed() {
+      const month = pick(MONTHS.slice(0, 3));
+      await setMonth(month, 'close');
+      await takeBack().finally(() => setMonth(month, 'reopen', { reason: 'Something came late' }));
+    },
+    () => owner.post('/returns', { sale_id: pick(sales), return_date: day(), items: [{ product_id, qty: '1' }] }),
+    () =>
+      owner.post('/purchases', {
+        supplier_id,
+        purchase_date: day(),
+        items: [{ product_id, qty: '1', unit_cost: price(), tax_rate_ppm: 180_000, tax_code: 'STDP' }],
+      }),
+    () => {
+      const tax = { tax_amount: '9', tax_code: 'STDP' };
+      return owner.post('/expenses', { expense_date: day(), amount: price(), ...tax, payment_method: 'cash' });
+    },
+    paper('bills', supplier_id, '6000'),
+    paper('invoices', customer_id, '4000'),
+    async function fileMonth() {
+      const month = pick(MONTHS.slice(0, 3));
+      if (filed.has(month)) return;
+      await file(owner, month);
+      filed.set(month, await returnOf(owner, month));
+    },
+  ];
+  await sell();
+  for (let step = 0; step < 45; step++) {
+    await pick(steps)().catch((error: unknown) => {
+      // A sale that was taken back before, or goods that came back.
+      if (!(error instanceof RefusedCall) || error.status === 500) throw error;
+    });
+  }
+
+  expect(filed.size).toBeGreaterThan(0);
+  for (const [month, before] of filed) expect([month, await returnOf(owner, month)]).toEqual([month, before]);
+  const returns = await Promise.all(MONTHS.map((month) => returnOf(owner, month)));
+  expect(returns.map(({ reconciled }) => reconciled)).not.toContain(false);
+  const inReturns = returns.reduce((sum, { net_tax }) => sum + Math.round(100 * Number(net_tax)), 0);
+  const accounts: Answer[] = (await owner.get('/ledger/trial-balance?as_of=2026-04-30')).rows;
+  const onAccounts = accounts
+    .filter(({ code }) => code === '2100' || code === '1300')
+    .reduce((sum, { d, c }) => sum + Math.round(100 * (Number(c) - Number(d))), 0);
+  expect(inReturns).toBe(onAccounts);
+});
