@@ -3,6 +3,7 @@ import { CodedError } from '../../packages/shared/coded-error.ts';
 import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
 import type { Phrase } from '../../public/shared/fill-message.ts';
 import { plainly } from '../../public/shared/reason-of.ts';
+import { NO_TAX_RULE } from '../../public/shared/unchecked-rate.ts';
 import { isPutOff, Refusal } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
@@ -50,9 +51,6 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
   TAX_RATE_MISMATCH: OTHER_TAX_RATE,
   TAX_RULE_MISMATCH: OTHER_TAX_RATE,
 };
-
-export const NO_TAX_RULE =
-  'The tax {code} has no rate for this date that somebody has checked. Add it, or confirm it, under Settings → Accounting & Taxes.';
 
 /** Somebody has given another code to an account to which the system posts by itself. */
 const NO_ACCOUNT =

@@ -24,6 +24,8 @@ export interface DueTax {
 export interface DishTax extends DueTax {
   /** Undefined for a code without a rate of that day. */
   by(code: string): DueTax['on'] | undefined;
+  /** Whether somebody still has to check the rate of a code before anything is sold by it. */
+  isUnchecked(code: string): boolean;
 }
 
 /** A restaurant that knows no standard rate sells its dishes as a service. */
@@ -31,7 +33,9 @@ export async function readDishTax(place: Pick<Place, 'get'>, day: string): Promi
   const rates = await readRates(place);
   const code = taxRulesOn(rates, 'STD', day).length > 0 ? 'STD' : (serviceTaxCode(rates, day) ?? 'STD');
   const by = (other: string) => (taxRulesOn(rates, other, day).length > 0 ? taxBy(rates, other, day) : undefined);
-  return { code, on: taxBy(rates, code, day), inside: insideBy(rates, code, day), by };
+  const isUnchecked = (other: string) =>
+    taxRulesOn(rates, other, day).some((rule) => rule.review_required && rule.review_state !== 'recorded');
+  return { code, on: taxBy(rates, code, day), inside: insideBy(rates, code, day), by, isUnchecked };
 }
 
 /** The tax of services: many businesses have one of their own for them. */

@@ -6,13 +6,14 @@ import { readDishTax } from '../../components/operations/due-tax.ts';
 import { operationField } from '../../components/operations/operation-form.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
-import { tell } from '../../core/phrases.ts';
-import { checked } from '../../core/wrong-field.ts';
+import { say, tell } from '../../core/phrases.ts';
+import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { lineNetMinor } from '../../shared/restaurant-orders.ts';
+import { NO_TAX_RULE } from '../../shared/unchecked-rate.ts';
 
 interface Payable {
   readonly currency: string;
@@ -33,7 +34,7 @@ export async function paymentFields(
   dishes: readonly Dish[],
 ) {
   const day = fiscalToday();
-  const { code, on, inside, by } = await readDishTax(place, day);
+  const { code, on, inside, by, isUnchecked } = await readDishTax(place, day);
   const prices = dishes
     .filter((dish) => dish.is_taxable !== false)
     .map((dish) => BigInt(lineNetMinor(dish.quantity, dish.unit_minor)));
@@ -94,6 +95,10 @@ export async function paymentFields(
       <p data-change></p>`,
     paymentOf(typed: FormData) {
       const { invoice_date: sale_date, ...terms } = bill.termsOf(typed);
+      // Without a connection, too: the guests would have paid it before anybody could refuse.
+      if (taxed > 0n && isUnchecked(terms.tax_code)) {
+        throw new WrongField('tax_code', say([NO_TAX_RULE, { code: terms.tax_code }]));
+      }
       return {
         sale_date,
         ...terms,

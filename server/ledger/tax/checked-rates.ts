@@ -1,5 +1,6 @@
 import { coversDay, taxLocationOn, taxReviewProblem } from '../../../packages/accounting-core/tax-review.ts';
-import { NO_TAX_RULE, NO_TAX_RULES, OTHER_TAX_RATE } from '../../http/errors.ts';
+import { NO_TAX_RULE } from '../../../public/shared/unchecked-rate.ts';
+import { NO_TAX_RULES, OTHER_TAX_RATE } from '../../http/errors.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { taxLocations } from './tax-locations.ts';
