@@ -9,6 +9,7 @@ import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
 import {
   type GoodsSold,
   goodsSold,
+  invoicesTakenBackOn,
   owedToSuppliers,
   quantitiesSold,
   type SalesDay,
@@ -66,6 +67,8 @@ export interface CanonicalReader {
   salesOn(day: string): number;
   /** What the sales of each day came to, with tax and before returns, the first day first. */
   salesByDay(takenBack?: readonly string[]): SalesDay[];
+  /** The days on which formal invoices were taken back, by their ids. */
+  invoicesTakenBackOn(ids: readonly string[]): Map<string, string>;
   /** What is left of a day's sales after the cost of the goods and all expenses, as Profit & Loss has it. */
   earnedOn(day: string): number;
   /** Of how many goods nobody knows what they cost that were sold: on a day, or in all time. No profit knows them. */
@@ -271,6 +274,7 @@ export function canonicalReads(
       return safeAmount(String(salesOn(canonicalBook().db, day, groupsOnPage())));
     },
     salesByDay: (takenBack) => salesByDay(canonicalBook().db, takenBack),
+    invoicesTakenBackOn: (ids) => invoicesTakenBackOn(canonicalBook().db, ids),
     earnedOn(day) {
       const { db, identity } = rememberingBook();
       return safeAmount(String(earnedOn(db, identity.functionalCurrency, day)));

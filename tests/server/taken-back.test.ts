@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { LocalDatabase } from '../../packages/database/local-database.ts';
-import { salesByDay } from '../../packages/database/reads/trade.ts';
+import { invoicesTakenBackOn, salesByDay } from '../../packages/database/reads/trade.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { openSql } from '../database/book.ts';
 import { dice } from '../fakes/dice.ts';
@@ -215,8 +215,12 @@ test('a closed month keeps its sales when one of them is taken back later, on de
   const sale = { customer_id, tax_rate_ppm: 0, discount: '50', items: [{ product_id, qty: '3', unit_price: '150' }] };
   await owner.post('/sales', sale);
   const { id } = await owner.post('/sales', sale);
-  // What brings no revenue makes the average sale no smaller.
   const accounts = await owner.get('/accounts');
+  const revenue = accounts.find(({ code }: Answer) => code === '4000').id;
+  const billed = [{ description: 'Delivery', quantity: '1', unit_price: '100', account_id: revenue }];
+  const invoice = await owner.post('/invoices', { party_id: customer_id, issue_date: '2026-03-10', items: billed });
+  await owner.post(`/invoices/${invoice.id}/post`);
+  // What brings no revenue makes the average sale no smaller.
   const other = accounts.find(({ code }: Answer) => code === '4900');
   await owner.post('/modules/enable', { modules: ['services'] });
   const repair = await owner.post('/services', { name: 'Repair', revenue_account_id: other.id, taxable: false });
@@ -233,7 +237,7 @@ test('a closed month keeps its sales when one of them is taken back later, on de
     return { revenue, count, avg, customers, goods };
   };
   const march = await told('2026-03');
-  expect(march).toMatchObject({ revenue: '800.00', count: 2, avg: '400.00', customers: ['2 800.00'] });
+  expect(march).toMatchObject({ revenue: '900.00', count: 3, avg: '300.00', customers: ['3 900.00'] });
   expect(march.goods).toContain('6 800.00');
   server.pass({ days: 25 });
   const [year] = await owner.get('/fiscal-periods');
@@ -241,8 +245,9 @@ test('a closed month keeps its sales when one of them is taken back later, on de
   const months = (await owner.get('/fiscal-periods')).filter(({ end_date }: Answer) => end_date <= '2026-03-31');
   for (const month of months.reverse()) await owner.post(`/fiscal-periods/${month.id}/close`, {});
   await owner.post(`/sales/${id}/reverse`, { reason: 'It never happened' });
+  await owner.post(`/invoices/${invoice.id}/reverse`, { reason: 'It never happened' });
   expect(await told('2026-03')).toEqual(march);
-  expect(await told('2026-04')).toMatchObject({ revenue: '-400.00', count: 0, goods: ['-3 -400.00'] });
+  expect(await told('2026-04')).toMatchObject({ revenue: '-500.00', count: 0, goods: ['-3 -400.00'] });
 
   const { tenant_id: tenantId } = await owner.get('/auth/me');
   const identity = { tenantId, userId: 'owner', deviceId: 'till', functionalCurrency: 'PKR' };
@@ -254,4 +259,5 @@ test('a closed month keeps its sales when one of them is taken back later, on de
     { day: '2026-03-10', count: 3, gross: 170_000n, tax: 0n },
     { day: '2026-04-04', count: -1, gross: -40_000n, tax: 0n },
   ]);
+  expect(invoicesTakenBackOn(till.db, [invoice.id, id])).toEqual(new Map([[invoice.id, '2026-04-04']]));
 });

@@ -58,6 +58,17 @@ const TAKEN_BACK_LATER = `
   CROSS JOIN journal_entries r ON r.source_type = 'reversal' AND r.source_id = e.id AND r.entry_date > s.sale_date
   WHERE (s.status = 'void' OR s.sync_state = 'deleted') GROUP BY s.id`;
 
+/** On which day each of these formal invoices was taken back: devices know them by their entries alone. */
+export function invoicesTakenBackOn(db: SqliteLike, ids: readonly string[]): Map<string, string> {
+  const rows = db.all(
+    `SELECT e.source_id AS id, MAX(r.entry_date) AS day FROM json_each(?) asked
+     CROSS JOIN journal_entries e ON e.source_type = 'invoice' AND e.source_id = asked.value
+     CROSS JOIN journal_entries r ON r.source_type = 'reversal' AND r.source_id = e.id GROUP BY 1`,
+    [JSON.stringify(ids)],
+  );
+  return new Map(rows.map(({ id, day }) => [String(id), String(day)]));
+}
+
 /** The sales that count for a business (?1) in the days from ?2 to ?3, and how often: once, or once less where one is taken back. */
 export const SOLD_IN_DAYS = `
   SELECT id, 1 AS times FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK}

@@ -26,11 +26,20 @@ export function salesDays({ read, currency }: ReportNeeds, apart: readonly Sales
   const [first] = days.keys();
   // Fails where the currency had other decimals then.
   if (first) amounts.dayOf({ no: '', dt: first });
-  const others = apart.filter((invoice) => !isInBook(invoice) && isLive(invoice));
+  const others = apart.filter((invoice) => !isInBook(invoice));
+  const add = (day: string, invoice: SalesInvoice, times: 1 | -1) => {
+    const { count, gross, tax } = days.get(day) ?? { count: 0, gross: 0n, tax: 0n };
+    const [total, ofIt] = [amounts.total(invoice), amounts.tax(invoice)].map((minor) => minor * BigInt(times));
+    days.set(day, { day, count: count + times, gross: gross + (total ?? 0n), tax: tax + (ofIt ?? 0n) });
+  };
+  const gone = others.filter(({ st }) => st?.toLowerCase() === 'void');
+  // An invoice of a closed month was taken back on a later day, and comes off there.
+  const takenBackOn = gone.length > 0 ? read().invoicesTakenBackOn(gone.flatMap(({ uid }) => uid ?? [])) : undefined;
   for (const invoice of others) {
     const day = amounts.dayOf(invoice) ?? NONE;
-    const { count, gross, tax } = days.get(day) ?? { count: 0, gross: 0n, tax: 0n };
-    days.set(day, { day, count: count + 1, gross: gross + amounts.total(invoice), tax: tax + amounts.tax(invoice) });
+    const later = takenBackOn?.get(invoice.uid ?? '') ?? '';
+    if (isLive(invoice) || later > day) add(day, invoice, 1);
+    if (!isLive(invoice) && later > day) add(later, invoice, -1);
   }
   const all = [...days.values()];
   return others.length === 0 ? all : all.sort((one, other) => (one.day < other.day ? -1 : 1));

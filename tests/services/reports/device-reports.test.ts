@@ -25,6 +25,7 @@ const reader = {
   quantitiesSold: () => new Map([['gone', 20_000n]]),
   owedToSuppliers: () => new Map([['mill', 500n]]),
   salesByDay: () => [{ day: '2026-03-02', count: 1, gross: 11_800n, tax: 1_800n }],
+  invoicesTakenBackOn: () => new Map([['late', '2026-03-09']]),
 };
 
 function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['stock']) {
@@ -138,12 +139,16 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
         { no: '3', dt: '2026-03-01', amtm: '250', taxm: '0', st: 'VOID' },
         { ...sale, no: '4', amt: '9.00', tax: '1.00', amtm: null, taxm: null, res: 'invoice', st: 'draft' },
         { no: '5', dt: '2026-03-02', amt: '2.00', tax: '0.50', sy: 'now', res: 'invoice' },
+        // Its month was closed when it was taken back.
+        { no: '6', uid: 'late', dt: '2026-02-27', amtm: '700', taxm: '0', sy: 'now', res: 'invoice', st: 'void' },
       ],
     },
     [
       '⚠ includes 2 unsynced invoices (7.50) not yet on your server books -- some may never sync |  |  |  | ',
+      '2026-02-27 | 1 | 7.00 | 0.00 | 7.00',
       '2026-03-01 | 1 | 5.00 | 0.00 | 5.00',
       '2026-03-02 | 2 | 120.00 | 18.50 | 101.50',
+      '2026-03-09 | -1 | -7.00 | 0.00 | -7.00',
       'Total | 3 | 125.00 | 18.50 | 106.50',
     ],
   ],
