@@ -513,3 +513,26 @@ test('what somebody pays after his debt was given up lowers that loss, and buys 
   expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '500.00', '0']);
   await expectAgreement(owner);
 });
+
+test('a debt that was given up stays so whichever of two payments is taken back, and whenever it was entered', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  await till.do(['sale', sale('2')]);
+  const giveUp = (date: string) =>
+    owner.post(`/customers/${buyer}/write-off`, { amount: '100', reason: 'Moved away', date });
+  const pay = () => owner.post('/payments', { party_id: buyer, amount: '250' });
+  const first = await giveUp('2026-03-10');
+  server.pass({ days: 1 });
+  const [wrong, right] = [await pay(), await pay()];
+  expect(await balances(owner, '1100', '6500')).toEqual(['-200.00', '0']);
+  await owner.post(`/payments/${wrong.id}/reverse`, {});
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '50.00']);
+  await owner.post(`/write-offs/${first.id}/reverse`, {});
+  await giveUp('2026-03-10');
+  expect(await balances(owner, '1100', '6500'), 'entered late').toEqual(['0', '50.00']);
+  await owner.post(`/payments/${right.id}/reverse`, {});
+  expect(await balances(owner, '1000', '1100', '6500')).toEqual(['0', '200.00', '100.00']);
+  await expectAgreement(owner);
+});

@@ -22,7 +22,7 @@ import {
   settle,
   settleOldest,
 } from './settlements.ts';
-import { needNoReturn } from './write-offs.ts';
+import { lowerLateWriteOff, needNoReturn } from './write-offs.ts';
 
 interface Adjustment {
   readonly id: string;
@@ -162,6 +162,7 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
         { date, amount: majorText(call, Math.max(owedMinor, 0)) },
       ]);
     }
+    const overMinor = amountMinor - Math.max(0, onAccount(call, partyId));
     const number = nextNumber(call, 'WO');
     const document = givenUp(writeOff);
     const settlement_id = document
@@ -190,6 +191,7 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
         { account: '1100', party: partyId, credit: amountMinor },
       ],
     });
+    if (overMinor > 0) lowerLateWriteOff(call, id, overMinor);
   }
   return { ...tellAdjustment(call, 'write_off', id), replayed };
 }

@@ -11,6 +11,7 @@ import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { askedBefore } from '../versions.ts';
+import { partsOf } from './payments.ts';
 import { payWriteOffs } from './write-offs.ts';
 
 /** What can be owed, and so be paid. An expense that is owed to a supplier counts as a bill of theirs. */
@@ -308,6 +309,20 @@ export function settleParts(
   for (const part of parts) allocateTo(call, { id, partyId }, part);
   publishChange(call, 'payment', 'CREATE', id);
   return id;
+}
+
+/**
+ * The engine settles sales and purchases, the only documents that devices write. What they leave settles the party's invoices
+ * and bills, the oldest first: nobody is asked for that money again.
+ */
+export function settleRest(call: LedgerCall, id: string): void {
+  const payment = findDocument(call, 'payment', id);
+  const [partyId, isCustomer] = [String(payment?.party_id), payment?.direction === 'receipt'];
+  const left = partsOf(call, id).reduce((rest, part) => rest - part.amountMinor, Number(payment?.amount_minor));
+  if (left <= 0) return;
+  for (const part of oldestFirst(call, { partyId, isCustomer }, left, { posted: left })) {
+    allocateTo(call, { id, partyId }, part);
+  }
 }
 
 /** Sets a part of a payment against a document of the same party. Gives the allocation's id. */

@@ -1,4 +1,5 @@
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
@@ -7,8 +8,18 @@ import { findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { followersOf, type OwnDocument, readOwn, updateDocument } from '../own-documents.ts';
 import { voidDocument } from '../voids.ts';
-import { partsOf } from './payments.ts';
-import { type Allocation, allocateTo, findPayable, onAccount, reopenPaid, settleParts } from './settlements.ts';
+import { partsOf, takeOff } from './payments.ts';
+import {
+  type Allocation,
+  allocateTo,
+  findPayable,
+  isAdvance,
+  onAccount,
+  reopenPaid,
+  SETTLEMENT,
+  settleParts,
+  settleRest,
+} from './settlements.ts';
 
 /** The part of a return that was written off and never paid. It lowers that loss, and the customer gets no money for it. */
 export interface WrittenOffPart {
@@ -109,7 +120,12 @@ interface LatePayment {
   readonly entry_id: string;
   readonly amount_minor: number;
   /** The documents that the money has paid instead. */
-  readonly parts: readonly Allocation[];
+  readonly parts: readonly ReopenedPart[];
+}
+
+/** `allocationId`: the part of the payment that went there for want of another debt. */
+interface ReopenedPart extends Allocation {
+  readonly allocationId?: string;
 }
 
 interface Content {
@@ -131,7 +147,7 @@ export function payWriteOffs(call: LedgerCall, paymentId: string): void {
     const amountMinor = Math.min(left, given.openMinor);
     left -= amountMinor;
     const parts = lower(call, given, { paymentId, date: String(payment.payment_date), amountMinor });
-    for (const part of parts) allocateTo(call, { id: paymentId, partyId }, part);
+    for (const part of parts) allocateTo(call, { id: paymentId, partyId }, part, part.allocationId);
     if (parts.length > 0) publishChange(call, 'payment', 'UPDATE', paymentId);
   }
 }
@@ -152,16 +168,58 @@ export function reopenGivenUp(
   }
 }
 
+/**
+ * A write-off that is entered late, for a day after which the customer has paid: `overMinor` of it is owed no more, so that money
+ * goes against it as it would have done then.
+ */
+export function lowerLateWriteOff(call: LedgerCall, writeOffId: string, overMinor: number): void {
+  const { partyId, date } = readOwn(call, 'write_off', writeOffId);
+  let left = overMinor;
+  for (const { id, payment_date, amount_minor } of receiptsOf(call, String(partyId), date)) {
+    const given = openWriteOffs(call, String(partyId)).find(({ writeOff }) => writeOff.id === writeOffId);
+    const amountMinor = Math.min(left, Number(amount_minor));
+    if (!given || amountMinor === 0) return;
+    left -= amountMinor;
+    const terms = { paymentId: String(id), date: String(payment_date), amountMinor };
+    keepPaid(call, given, terms, {
+      parts: firstOf(settledByPayment(call, terms.paymentId), amountMinor),
+      settled: settledBy(call, given.writeOff),
+    });
+  }
+}
+
+interface PaidAfterAll {
+  readonly paymentId: string;
+  readonly date: string;
+  readonly amountMinor: number;
+}
+
 /** Takes what was paid after all out of a write-off. Gives the documents on which it is due again, a named one first. */
 function lower(
   call: LedgerCall,
+  given: OpenWriteOff,
+  payment: PaidAfterAll & { readonly saleId?: string },
+): ReopenedPart[] {
+  if (payment.amountMinor <= 0) return [];
+  const before = settledBy(call, given.writeOff);
+  const isNamed = ({ id }: Allocation) => Number(id === payment.saleId);
+  const parts = firstOf(
+    before.toSorted((one, other) => isNamed(other) - isNamed(one)),
+    payment.amountMinor,
+  ).map((part) => (payment.saleId ? part : { ...part, allocationId: uuidv7() }));
+  keepPaid(call, given, payment, { parts, settled: without(before, parts) });
+  return parts;
+}
+
+/** Posts what a loss is smaller by. `parts` are given up again once the payment is taken back; `settled` is what stays so. */
+function keepPaid(
+  call: LedgerCall,
   { writeOff, accountId }: OpenWriteOff,
-  payment: { paymentId: string; date: string; amountMinor: number; saleId?: string },
-): Allocation[] {
-  const { paymentId: payment_id, amountMinor: amount_minor, saleId } = payment;
-  if (amount_minor <= 0) return [];
+  { paymentId: payment_id, date, amountMinor: amount_minor }: PaidAfterAll,
+  { parts, settled }: { readonly parts: readonly ReopenedPart[]; readonly settled: readonly Allocation[] },
+): void {
   const entry_id = postJournalEntry(call, {
-    date: reversalDay(call, laterOf(payment.date, writeOff.date)),
+    date: reversalDay(call, laterOf(date, writeOff.date)),
     reference: writeOff.number,
     memo: entryNote('Paid after it was written off'),
     source: { type: 'write_off', id: writeOff.id },
@@ -170,18 +228,18 @@ function lower(
       { account: accountId, credit: amount_minor },
     ],
   });
-  const before = settledBy(call, writeOff);
-  let left = amount_minor;
-  const parts = before
-    .toSorted((one, other) => Number(other.id === saleId) - Number(one.id === saleId))
-    .flatMap((one) => {
-      const amountMinor = Math.min(left, one.amountMinor);
-      left -= amountMinor;
-      return amountMinor > 0 ? { ...one, amountMinor } : [];
-    });
   const paid = [...(writeOff.content.paid ?? []), { payment_id, entry_id, amount_minor, parts }];
-  settleAnew(call, writeOff, { paid, parts: without(before, parts) });
-  return parts;
+  settleAnew(call, writeOff, { paid, parts: settled });
+}
+
+/** So much of these parts, from the first on. */
+function firstOf(parts: readonly Allocation[], amountMinor: number): Allocation[] {
+  let left = amountMinor;
+  return parts.flatMap((one) => {
+    const part = Math.min(left, one.amountMinor);
+    left -= part;
+    return part > 0 ? { ...one, amountMinor: part } : [];
+  });
 }
 
 interface OpenWriteOff {
@@ -211,31 +269,62 @@ const GIVEN_UP = `
     JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0 AND l.party_id IS NULL
   WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' ORDER BY w.document_date, w.rowid`;
 
-/** The money was taken out of the books again: what it had paid is given up as before. */
+/**
+ * The money was taken out of the books again: what it had paid is given up as before. Other money that went against a write-off, for
+ * want of another debt, pays what is owed now.
+ */
 export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | undefined): void {
-  const partyId = findDocument(call, 'payment', paymentId)?.party_id ?? null;
-  const found = call.book.all(
-    `SELECT w.id FROM server_documents w, json_each(w.content, '$.paid') paid
-     WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' AND paid.value ->> 'payment_id' = ?`,
-    [partyId, paymentId],
-  );
-  for (const { id } of found) {
-    const writeOff = readOwn<Content>(call, 'write_off', String(id));
-    const { paid = [] } = writeOff.content;
-    const late = paid.filter(({ payment_id }) => payment_id === paymentId);
-    for (const { entry_id } of late) reverseJournalEntry(call, entry_id, { memo });
-    const again = late.flatMap(({ parts }) => parts);
-    settleAnew(call, writeOff, {
-      paid: paid.filter((one) => !late.includes(one)),
-      parts: without([...settledBy(call, writeOff), ...again], []),
-    });
+  const partyId = String(findDocument(call, 'payment', paymentId)?.party_id);
+  const late = latePayments(call, partyId);
+  for (const { id, paid } of late) if (paid.payment_id === paymentId) forgetPaid(call, id, paid, memo);
+  for (const { id, paid } of late.reverse()) {
+    const isFree = paid.payment_id !== paymentId && paid.parts.every(({ allocationId }) => allocationId);
+    if (!isFree || onAccount(call, partyId) <= 0) continue;
+    for (const { allocationId, ...part } of paid.parts) {
+      takeOff(call, { ...part, id: String(allocationId), documentId: part.id });
+    }
+    forgetPaid(call, id, paid, memo);
+    settleRest(call, paid.payment_id);
+    publishChange(call, 'payment', 'UPDATE', paid.payment_id);
   }
+  // Where it was entered twice, the other one was too much until now.
+  for (const { id } of late.length > 0 ? receiptsOf(call, partyId) : []) payWriteOffs(call, String(id));
+}
+
+/** What a customer has paid since a day, without what was paid ahead; the latest first. */
+const receiptsOf = (call: LedgerCall, partyId: string, since = '') =>
+  call.book
+    .all(
+      `SELECT id, payment_date, amount_minor FROM payments
+       WHERE party_id = ? AND direction = 'receipt' AND payment_date >= ? AND method <> ? AND sync_state <> 'deleted'
+       ORDER BY payment_date DESC, rowid DESC`,
+      [partyId, since, SETTLEMENT],
+    )
+    .filter(({ id }) => !isAdvance(call, String(id)));
+
+const latePayments = ({ book }: LedgerCall, partyId: string) =>
+  book
+    .all(
+      `SELECT w.id, paid.value FROM server_documents w, json_each(w.content, '$.paid') paid
+       WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' ORDER BY paid.value ->> 'entry_id'`,
+      [partyId],
+    )
+    .map(({ id, value }) => ({ id: String(id), paid: JSON.parse(String(value)) as LatePayment }));
+
+function forgetPaid(call: LedgerCall, writeOffId: string, { entry_id, parts }: LatePayment, memo?: string): void {
+  const writeOff = readOwn<Content>(call, 'write_off', writeOffId);
+  reverseJournalEntry(call, entry_id, { memo });
+  settleAnew(call, writeOff, {
+    paid: (writeOff.content.paid ?? []).filter((one) => one.entry_id !== entry_id),
+    parts: without([...settledBy(call, writeOff), ...parts], []),
+  });
 }
 
 const settledBy = (call: LedgerCall, { content }: OwnDocument<Content>): Allocation[] =>
-  content.settlement_id
-    ? partsOf(call, content.settlement_id).map(({ kind, documentId: id, amountMinor }) => ({ kind, id, amountMinor }))
-    : [];
+  content.settlement_id ? settledByPayment(call, content.settlement_id) : [];
+
+const settledByPayment = (call: LedgerCall, paymentId: string): Allocation[] =>
+  partsOf(call, paymentId).map(({ kind, documentId: id, amountMinor }) => ({ kind, id, amountMinor }));
 
 /** What is left for each document. */
 function without(all: readonly Allocation[], taken: readonly Allocation[]): Allocation[] {

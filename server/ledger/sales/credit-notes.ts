@@ -257,6 +257,7 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
       '{number} is used up already. Take its use back in the journal first.',
       { number: note.number },
     ]);
+  needNoRefund(call, note);
   const entry = released > 0 ? takeFrom(call, note, released, { memo: reason }).taken : null;
   updateDocument(call, note, {
     status: 'void',
@@ -270,6 +271,23 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
     },
   });
   return { id, replayed: false };
+}
+
+/**
+ * What was paid out of a credit stays so. Beside another one nobody can tell whether that should have borne it, as where a wrong
+ * credit goes once the right one was entered.
+ */
+function needNoRefund(call: LedgerCall, { id, partyId, content }: OwnDocument<Content>): void {
+  const { refund_id: refundId } = content.redemptions.find((use) => use.refund_id) ?? {};
+  const other = call.book.get(
+    "SELECT 1 FROM server_documents WHERE party_id = ? AND +kind = 'credit_note' AND status = 'open' AND id <> ?",
+    [partyId, id],
+  );
+  if (!refundId || !other) return;
+  refuse(409, 'DOCUMENT_IN_USE', [
+    '{number} has paid out a part of this credit. Take that refund back first, and enter it again afterwards.',
+    { number: readOwn(call, 'refund', refundId).number },
+  ]);
 }
 
 export const CREDIT_NOTES = ownList('credit_note', (call) => (note: OwnDocument<Content>) => tellNote(call, note), {

@@ -17,7 +17,7 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type MoneyAccount, moneyAccountsEver } from '../money/bank-accounts.ts';
-import { findPayable, settle } from '../money/settlements.ts';
+import { findPayable, onAccount, settle } from '../money/settlements.ts';
 import { againstWriteOffs, needLastReturn, type WrittenOffPart } from '../money/write-offs.ts';
 import {
   followersOf,
@@ -134,7 +134,9 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   const paid = isSale && line && !line.party_id && paidFrom ? { ...line, account_id: paidFrom.id } : line;
   const sign = isSale ? 1n : -1n;
   const { totalMinor, paidMinor } = findPayable(call, source.kind, source.id);
-  const writtenOff = isSale ? againstWriteOffs(call, source.id, total - Math.min(total, totalMinor - paidMinor)) : [];
+  // Money on account has paid of it, too, though it was set against no document.
+  const owed = Math.min(total, totalMinor - paidMinor, Math.max(0, onAccount(call, String(document.customer_id))));
+  const writtenOff = isSale ? againstWriteOffs(call, source.id, total - owed) : [];
   moveStock(
     call,
     { type: 'return', id, date, movementType: isSale ? 'sales_return' : 'purchase_return' },

@@ -47,6 +47,7 @@ export const FIELDS: Readonly<Record<string, Field>> = {
   by: oneOf('cash', 'bank'),
   as: oneOf('owed', 'paid ahead'),
   account: oneOf('6200', '6900'),
+  state: oneOf('whole', 'spoilt'),
   movement: oneOf('deposit', 'withdrawal', 'charge', 'interest'),
   /** What a count says is there. */
   seen: { draw: () => 'all', wrong: () => 'nothing' },
@@ -161,12 +162,12 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     },
   },
   'customer return': {
-    fields: 'sale',
+    fields: 'sale state',
     back: '/returns',
-    post: async ({ owner }, { sale }, return_date, idOf) => {
+    post: async ({ owner }, { sale, state }, return_date, idOf) => {
       const { items } = await owner.get(`/sales/${idOf(sale)}`);
       const goods = items.map(({ product_id }: Answer) => ({ product_id, qty: '1' }));
-      return owner.post('/returns', { sale_id: idOf(sale), return_date, items: goods });
+      return owner.post('/returns', { sale_id: idOf(sale), return_date, items: goods, is_spoilt: state === 'spoilt' });
     },
   },
   'supplier return': {
