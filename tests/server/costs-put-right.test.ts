@@ -315,8 +315,10 @@ test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const
       const undo = isWrong ? enter(isDear ? right.cost * 10 : Math.round(right.cost / 10)) : enter(right.cost);
       for (const [place, step] of steps.entries()) attempt(() => step(hand, kept), place);
       if (isWrong) {
-        enter(right.cost);
-        undo();
+        // Once its month is closed, the right one is entered on a later day.
+        const [id, isLater] = [randomUUID(), seed % 3 === 0];
+        hand.buy(right.qty, right.cost, { id, day: isLater ? TODAY : right.day });
+        undo(isLater ? id : undefined);
       }
       expectLayersAgree(room);
       const before = booksOf(room);

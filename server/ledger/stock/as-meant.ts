@@ -56,13 +56,14 @@ const RECEIPTS = ['purchase_receipt', 'opening_stock', 'production_receipt'];
 
 /**
  * Leaves out goods that were entered by mistake and taken back. What really came in their place, and was entered before that,
- * moves up to where they stood.
+ * moves up to where they stood, and to their day.
  */
 export function asMeant(all: readonly Step[]): Step[] {
   const steps = openedOnce(all);
   const places = new Map(steps.map((step, at) => [step, at]));
   const anew = new Map<string, string>();
   const taken = new Set<string>();
+  const days = new Map<Step, string>();
   for (const [end, back] of steps.entries()) {
     if (back.type !== 'reversal' || back.qty > 0n || !places.has(back)) continue;
     const own = steps.filter(({ sourceId }) => sourceId === back.sourceId);
@@ -84,7 +85,9 @@ export function asMeant(all: readonly Step[]): Step[] {
       taken.add(instead.sourceId);
       for (const step of steps) {
         const isMoved = step.sourceId === instead.sourceId && step.type !== 'reversal';
-        if (isMoved && Number(places.get(step)) > place) places.set(step, place);
+        if (!isMoved || !places.has(step)) continue;
+        places.set(step, Math.min(place, places.get(step) ?? place));
+        days.set(step, days.get(first) ?? first.date);
       }
     }
     const worthMinor = own.reduce((total, step) => total + step.worthMinor, 0n);
@@ -98,7 +101,12 @@ export function asMeant(all: readonly Step[]): Step[] {
   };
   return [...places]
     .sort(([, one], [, other]) => one - other)
-    .map(([step]) => ({ ...step, undone: step.undone && nameOf(step.undone), drawnBy: nameOf(step.drawnBy) }));
+    .map(([step]) => ({
+      ...step,
+      date: days.get(step) ?? step.date,
+      undone: step.undone && nameOf(step.undone),
+      drawnBy: nameOf(step.drawnBy),
+    }));
 }
 
 /** Whether a receipt came in the place of another one, where nobody has said so. */
