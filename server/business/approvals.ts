@@ -173,6 +173,15 @@ export const listApprovals = (call: Call) =>
     own: row.requested_by === call.session.personId,
   }));
 
+/** How many requests would count between two days: once these are closed, whoever asked has to enter them again. */
+export const countAsked = ({ book }: Pick<Call, 'book'>, start: string, end: string): number =>
+  Number(
+    book.get(
+      "SELECT COUNT(*) AS n FROM server_approvals WHERE status = 'pending' AND brought ->> '$.date' BETWEEN ? AND ?",
+      [start, end],
+    )?.n,
+  );
+
 /** For so long people hear what became of their correction. */
 const DECISION_DAYS = 7;
 

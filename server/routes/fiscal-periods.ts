@@ -1,3 +1,4 @@
+import { countAsked } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { needPermission } from '../business/roles.ts';
 import { day, id, optional, record, text } from '../http/read.ts';
@@ -14,6 +15,7 @@ export default defineRoutes(
     const wages = unpostedRuns(call);
     const tellOne = (period: Period) => ({
       ...tellPeriod(period),
+      asked: period.status === 'open' ? countAsked(call, period.start, period.end) : 0,
       waiting: wages.flatMap(({ run_no, period_end: day }) =>
         period.start <= day && day <= period.end ? [run_no] : [],
       ),

@@ -6,6 +6,7 @@ import { email, oneOf, onOff, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { askerOf } from '../http/signed-in.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 import { normalEmail } from '../store/people.ts';
 import type { Member } from '../store/staff.ts';
 
@@ -62,6 +63,7 @@ export default defineRoutes(
         people.transaction(() => {
           const isActive = body.active ?? member.isActive;
           people.staff.change(tenant.id, member.personId, { role: body.role, isActive });
+          if (member.role !== body.role) wake(tenant.id, 'rights');
           if (hash) {
             people.changePassword(member.personId, hash, 'another');
             people.sessions.endAll(member.personId);

@@ -190,6 +190,17 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
     .toBe(true);
 });
 
+test('whoever is given another role has its menu at once, on the page that is open', async ({ shop }) => {
+  shop.expectError(/status of (401|403)|ERR_/);
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: manager });
+  await page.locator('#sideNav').getByText('Expenses', { exact: true }).waitFor();
+  const members: { id: string; username: string }[] = await shop.owner.get('/users');
+  const member = members.find(({ username }) => username === manager.email);
+  await shop.owner.put(`/users/${member?.id}`, { role: 'cashier' });
+  await page.locator('#sideNav').getByText('Expenses', { exact: true }).waitFor({ state: 'detached' });
+});
+
 test('what staff entered without a connection outlives the end of their session and a new role', async ({ shop }) => {
   // The first page may still be asking what the new role may not read.
   shop.expectError(/status of (401|403)|ERR_FAILED|Your role may not do this/);

@@ -82,6 +82,10 @@ test('whoever approves reads the goods, the people, the money and the day, and n
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
   const periods: Answer[] = await owner.get('/fiscal-periods');
+  // Whoever closes it hears that they wait.
+  expect(periods.filter(({ asked }) => asked > 0).map(({ name, asked }) => [name, asked])).toEqual(
+    periods.filter(({ start_date, end_date }) => start_date <= day && day <= end_date).map(({ name }) => [name, 2]),
+  );
   const months = periods.filter(({ kind, end_date }) => kind !== 'year' && end_date <= '2026-03-31');
   for (const month of months.reverse()) await owner.post(`/fiscal-periods/${month.id}/close`, {});
   const approve = (counts_on?: string) => manager.post(`/correction-approvals/${reversal.id}/approve`, { counts_on });

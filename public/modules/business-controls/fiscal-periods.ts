@@ -19,6 +19,8 @@ interface FiscalPeriod {
   readonly startDate: string;
   readonly endDate: string;
   readonly status: string;
+  /** How many requests for approval count in it. */
+  readonly asked: number;
   /** Wages of its days that aren't posted yet. */
   readonly waiting: readonly unknown[];
 }
@@ -28,6 +30,8 @@ const UPDATED = 'Periods updated';
 const TILLS =
   'First connect every phone and till that sold offline: what they send afterwards for these days is refused.';
 
+const ASKED =
+  'Requests that wait for approval: {count}. Decide about them first, under “Returns”: afterwards they may have to be entered again.';
 const WAGES_WAIT = 'Wages that aren’t posted yet: {names}. Afterwards they are posted in the next open month.';
 
 /** The years of the books and their months, which are closed once they are done. */
@@ -45,7 +49,8 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
     const isRunning = period !== undefined && period.endDate >= fiscalToday();
     const names = period?.waiting.join(', ');
     const wages = names && say([WAGES_WAIT, { names }]);
-    const message = [period?.name, isRunning && say(RUNNING_PERIOD), wages, question.message]
+    const asked = period?.asked ? say([ASKED, { count: period.asked }]) : '';
+    const message = [period?.name, isRunning && say(RUNNING_PERIOD), asked, wages, question.message]
       .filter(Boolean)
       .join('\n');
     if (await confirmReviewedAction(page.active, { ...question, message })) await act(id, action);
@@ -76,7 +81,7 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
 const identity = must(isIdentityText, 'A period lacks its name.');
 
 function readPeriod(row: unknown): FiscalPeriod {
-  const { id, kind, parentId, name, startDate, endDate, status, waiting } = fieldsOf(row);
+  const { id, kind, parentId, name, startDate, endDate, status, asked, waiting } = fieldsOf(row);
   return {
     id: identity(id),
     kind: String(kind ?? 'year'),
@@ -85,6 +90,7 @@ function readPeriod(row: unknown): FiscalPeriod {
     startDate: String(startDate),
     endDate: String(endDate),
     status: String(status),
+    asked: Number(asked ?? 0),
     waiting: isList(waiting) ? waiting : [],
   };
 }

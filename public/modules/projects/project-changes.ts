@@ -148,7 +148,7 @@ export function reviewTime(changing: ProjectChange, entry: TimeEntry, pressed: T
     title: status === 'approved' ? 'Approve project time' : 'Reject project time',
     key,
     path: `/time/${entry.id}/review`,
-    terms: html`<p>${dateMarkup(entry.work_date)} · ${inMarkup(['{count} minutes', { count: entry.minutes }])} · ${ownText(entry.notes)}</p>`,
+    terms: html`<p>${ownText(entry.logged_by)} · ${dateMarkup(entry.work_date)} · ${inMarkup(['{count} minutes', { count: entry.minutes }])} · ${ownText(entry.notes)}</p>`,
     reason: { label: 'Review reason', refusal: 'Give a reason' },
     danger: status === 'rejected',
     body: (_typed, reason) => ({ status, reason }),

@@ -179,6 +179,7 @@ const TIME_COLUMNS: readonly Column<ShownTime>[] = [
     cell: ({ work_date }) => dateMarkup(work_date),
     below: { title: 'Work notes', cell: ({ notes }) => notes },
   },
+  { title: 'Entered by', cell: ({ logged_by }) => logged_by },
   { title: 'Minutes', cell: ({ minutes }) => String(minutes), isFigure: true },
   { title: 'Charge', cell: ({ charge }) => charge, isFigure: true },
   {

@@ -68,6 +68,7 @@ const time = recordOf(
     work_date: text,
     minutes: must(isCount, NO_WORK),
     notes: text,
+    logged_by: text,
     charge_minor: minor,
     billing_id: maybe,
     status: must(isOneOf('pending', 'approved', 'rejected'), NO_WORK),

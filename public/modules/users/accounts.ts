@@ -39,7 +39,11 @@ export const STAFF_ROLES: ReadonlyMap<string, StaffRole & { readonly choice: str
   ],
   [
     'accountant',
-    { ...plain, label: 'Accountant', choice: 'Accountant (the books and reports; not stock or POS; owner grants)' },
+    {
+      ...plain,
+      label: 'Accountant',
+      choice: 'Accountant (the books and reports; not stock, POS, wages or closing a month; owner grants)',
+    },
   ],
   ['admin', { ...plain, label: 'Admin', choice: 'Admin (everything except ownership)' }],
   ['owner', { label: 'Owner', choice: 'Owner (everything; owner grants)', tone: 'ok', icon: 'shield' }],

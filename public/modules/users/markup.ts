@@ -18,8 +18,18 @@ export interface ShownAccounts {
 
 const REFERENCE: readonly (readonly [role: string, text: string])[] = [
   ['Owner', 'Sees and does everything: books, profit, staff, backups and settings.'],
+  ['Admin', 'Does what the owner does, but can’t start the books anew, nor name owners and accountants.'],
   ['Manager', 'Sells, buys, orders and enters expenses. Can’t change staff, backups or settings.'],
+  [
+    'Accountant',
+    'Keeps the books and reads all reports, also without a connection. Can’t close a month, see wages, or change stock and settings.',
+  ],
   ['Cashier', 'Sells and takes payments. Doesn’t see profit, books or settings.'],
+  [
+    'Employee',
+    'Does jobs, takes orders and writes down working time. Sees customers and goods, but no profit or books.',
+  ],
+  ['Viewer', 'Reads sales, customers, stock and reports, and changes nothing.'],
 ];
 
 export const restrictedMarkup = () =>

@@ -14,7 +14,7 @@ import { namePages, textOf } from '../shell-accessibility/pages.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
-import { followApprovals } from './hosted-line.ts';
+import { followServer } from './hosted-line.ts';
 import { firstPage, isOffered, shellOwnsPage } from './hosted-menu.ts';
 import { render } from './hosted-render.ts';
 import { paintSync, setupSync } from './hosted-sync.ts';
@@ -40,7 +40,7 @@ export function setUpFrame(platform: Platform): void {
   setupChrome(platform, () => showBusiness(platform, null));
   nameHostedPages(platform);
   setupSync(platform);
-  followApprovals(platform);
+  followServer(platform);
   // An owner may sign in on this page later.
   setupKeyboardShortcuts(() => !shellOwnsPage());
   // Until a lost answer is cleared up, the next sale is refused.

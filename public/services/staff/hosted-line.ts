@@ -7,12 +7,11 @@ import { shellOwnsPage } from './hosted-menu.ts';
  * Keeps the server's line of news open while somebody sees the page: a browser has few connections, and they may have many tabs.
  * What came meanwhile is asked for when it opens again.
  */
-export function followApprovals(
-  { page, timers }: Pick<Platform, 'page' | 'timers'>,
-  Line = globalThis.EventSource,
-): void {
+export function followServer({ page, timers }: Pick<Platform, 'page' | 'timers'>, Line = globalThis.EventSource): void {
   const tell = () => send(page, 'zarlen:approvals-changed');
-  const heard = { opened: tell, approvalsChanged: tell, changed() {}, taxChanged() {}, lost() {} };
+  // With another role comes another menu.
+  const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
+  const heard = { opened: tell, approvalsChanged: tell, rightsChanged, changed() {}, taxChanged() {}, lost() {} };
   const line = createChangeStream(timers, heard, Line);
   const follow = () => {
     if (page.document.visibilityState === 'visible' && !shellOwnsPage()) line.open();

@@ -19,6 +19,8 @@ export interface StreamListener {
   taxChanged(): void;
   /** A correction waits for approval, or was decided. */
   approvalsChanged(): void;
+  /** Somebody has been given another role. */
+  rightsChanged(): void;
   /** The line broke, or couldn't be opened. */
   lost(): void;
 }
@@ -77,6 +79,9 @@ export function createChangeStream(
     });
     line.addEventListener('approval', () => {
       if (isCurrent(attempt)) listener.approvalsChanged();
+    });
+    line.addEventListener('rights', () => {
+      if (isCurrent(attempt)) listener.rightsChanged();
     });
     line.addEventListener('error', () => {
       // By itself it would come back with the ticket that it has used.

@@ -76,7 +76,9 @@ export const posMoney: PosMoney = {
   refusal({ over, limit }, isCounterRole) {
     if (!over) return null;
     if (limit === 0n) return isCounterRole ? NO_LIMIT_AT_COUNTER : NO_LIMIT;
-    return isCounterRole ? 'Credit limit exceeded — take payment, or ask a manager' : null;
+    return isCounterRole
+      ? 'This is over the credit limit. Take payment, or have a manager raise the limit on the customer’s page and complete this bill then.'
+      : null;
   },
 
   tenders(total, money, currency) {

@@ -48,6 +48,7 @@ export function readProject(call: Call, id: string) {
     tasks: tasksOf(call, id).map((task) => tell(task, 'id title status staff_id staff_name')),
     time: time.map((entry) => ({
       ...tell(entry, 'id task_id work_date minutes notes status review_reason'),
+      logged_by: call.people.find({ id: String(entry.logged_by) })?.email ?? '',
       charge_minor: String(chargeOf(project, entry)),
       billing_id: standing.has(entry.sale_id) ? entry.sale_id : null,
     })),

@@ -50,8 +50,8 @@ export function checkCounterDiscount(
   if (discount * 10_000n <= atPrices * BigInt(maxBps)) return;
   refuse(409, 'DISCOUNT_LIMIT', [
     isLowered
-      ? 'A lower price counts as a discount, and you may give up to {percent} per cent. Ask a manager for more.'
-      : 'You may give a discount of up to {percent} per cent. Ask a manager for more.',
+      ? 'A lower price counts as a discount, and you may give up to {percent} per cent. For more, a manager enters this sale on their own device.'
+      : 'You may give a discount of up to {percent} per cent. For more, a manager enters this sale on their own device.',
     { percent: String(maxBps / 100) },
   ]);
 }
@@ -131,7 +131,7 @@ export function checkCounterCredit(call: LedgerCall, customerId: string | null |
     'CREDIT_LIMIT',
     limit === 0n
       ? 'This customer has no credit limit yet. Ask a manager to set one, or take payment.'
-      : 'Credit limit exceeded — take payment, or ask a manager',
+      : 'This is over the credit limit. Take payment, or have a manager raise the limit on the customer’s page and complete this bill then.',
   );
 }
 

@@ -1,8 +1,8 @@
 /**
- * What is told: the business's feed has grown, or sales have other taxes, services, open days or another main bank, or a
- * correction waits for approval or was decided. Devices ask for these.
+ * What is told: the business's feed has grown, or sales have other taxes, services, open days or another main bank, a
+ * correction waits for approval or was decided, or somebody has another role. Devices ask for these.
  */
-export type News = 'change' | 'tax' | 'approval';
+export type News = 'change' | 'tax' | 'approval' | 'rights';
 
 /** Who waits for news of a business: the open event streams. */
 const listeners = new Map<string, Set<(news: News) => void>>();

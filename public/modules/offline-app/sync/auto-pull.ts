@@ -81,6 +81,7 @@ export function pullByItself(
         learnTax();
       },
       approvalsChanged: () => send(page, 'zarlen:approvals-changed'),
+      rightsChanged: () => void globalThis.ZarlenBusinessAccess?.refresh(),
       lost() {
         isEntering = false;
         checkConnection();
