@@ -226,7 +226,7 @@ test('a draft is posted with the VAT that was reviewed for each line, or not at 
 });
 
 test('what the till sold, and what came back of it, is reviewed as the books know it', async ({ server }) => {
-  const { owner, tea, salt } = await openUKShop(server);
+  const { owner, tea, salt, customer } = await openUKShop(server);
   const items = [
     { product_id: tea, qty: '3', unit_price: '9.99', tax_code: 'STD', tax_rate_ppm: 200_000 },
     { product_id: salt, qty: '2', unit_price: '5', tax_code: 'ZERO', tax_rate_ppm: 0 },
@@ -259,6 +259,7 @@ test('what the till sold, and what came back of it, is reviewed as the books kno
     ],
   });
   await owner.post(`/sales/${wrong.id}/reverse`, {});
+  await owner.post('/credit-notes', { party_id: customer, amount: '5', issued_at: day });
   for (const { entry_id } of (await open()).slice(before - sales.length)) await review(entry_id);
   expect((await open()).length).toBe(before - sales.length);
   const { boxes_minor } = await owner.get(`/compliance/uk-vat/working?from=${day}&to=${day}`);

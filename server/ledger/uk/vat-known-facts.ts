@@ -61,6 +61,11 @@ function readKnown(call: ReadCall, { family, documentId, reversalOf }: VatSource
     const supply = { supply_nature: sold.every(({ line }) => line.serviceId) ? 'services' : 'goods' };
     return { reason: 'Sold by the reviewed tax rules', lines: sold.map(({ known }) => known), supply };
   }
+  // No VAT was taken off with it, so neither is the sale.
+  if (family === 'credit_note') {
+    const line = { treatment: 'outside_scope', base_policy: 'exclude_non_supply', rate_review_id: null };
+    return { reason: 'A credit that leaves the VAT of the sale as it was', lines: [line] };
+  }
   if (family !== 'return') return undefined;
   const document = call.book.get('SELECT source_id, content FROM server_documents WHERE id = ?', [documentId]);
   const { direction, items } = JSON.parse(String(document?.content)) as Returned;
