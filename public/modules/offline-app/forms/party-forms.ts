@@ -75,7 +75,7 @@ export function installPartyForms(shell: Shell): object {
         type: 'tel',
         max: 40,
       }),
-      address: isTaxed ? textField('Address', { value: party?.ad, max: 500 }) : NO_TEXT,
+      address: isTaxed ? textField('Address', { value: party?.ad, max: 500, rows: 2 }) : NO_TEXT,
       taxNumber: isTaxed ? textField('Tax number', { value: party?.tn, max: 40 }) : NO_TEXT,
       opening:
         globalThis.ZarlenBusinessAccess?.may('POST', '/opening-balances') === false
