@@ -17,7 +17,7 @@ import {
 } from '../ledger/tax/set-tax-rates.ts';
 import { isUnregistered, REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation, neverRegisteredMigration, untaxedMigration } from '../ledger/tax/tax-moves.ts';
-import { listTaxCodes, resumedRatesMigration, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
+import { listTaxCodes, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -64,7 +64,6 @@ export const migrations = [
   untaxedMigration,
   neverRegisteredMigration,
   lateTaxMigration,
-  resumedRatesMigration,
 ];
 
 const isTrue: Reader<true> = (value) => {

@@ -25,6 +25,7 @@ import {
   stockLayersMigration,
 } from '../ledger/stock/stock-layers.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
+import { resumedRatesMigration } from '../ledger/tax/tax-rates.ts';
 import { namedEndsMigration } from '../ledger/withdrawn-terms.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
 import type { BookForm } from './businesses.ts';
@@ -149,6 +150,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   stockLayersMigration,
   movedCostsMigration,
   namedEndsMigration,
+  resumedRatesMigration,
   lateCostsMigration,
   costsPutRightMigration,
   firstCountsMigration,
