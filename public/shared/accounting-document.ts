@@ -5,6 +5,8 @@ export interface AccountingDocumentModel {
   readonly business: string;
   readonly title: string;
   readonly party: string;
+  /** Below their name on paper. */
+  readonly partyLines?: readonly string[];
   readonly currency: string;
   readonly date?: string;
   readonly notes?: string;

@@ -15,6 +15,7 @@ import { accountByCode, type NewLine, postJournalEntry } from './accounts/journa
 import { moneyWriter } from './amounts.ts';
 import { entriesOf } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
+import { findMaster } from './masters.ts';
 import { warnOfDouble } from './money/double-recordings.ts';
 import { needBookCurrency } from './money/money-source.ts';
 import { findPayable } from './money/settlements.ts';
@@ -330,8 +331,10 @@ export function tradeOfParty(call: Call, kind: TradeKind, partyId: string) {
 export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string) {
   const document = readOwn<TradeContent>(call, kind, id);
   const money = moneyWriter(call);
+  const buyer = kind === 'invoice' && document.partyId ? findMaster(call, 'party', document.partyId) : undefined;
   return {
     ...tellSummary(call, kind, document),
+    ...(buyer && { customer_address: buyer.address, customer_tax_number: buyer.tax_number }),
     revision: document.revision,
     posted_entry_id: entriesOf(call, kind, id)[0] ?? null,
     lines: document.content.lines.map(

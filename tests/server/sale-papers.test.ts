@@ -3,10 +3,11 @@ import { PDFDocument } from 'pdf-lib';
 import { expect } from 'vitest';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { renderSalePdf } from '../../public/services/papers/sale-pdf.ts';
+import { tradePaper } from '../../public/services/papers/trade-document.ts';
 import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { unicodeFont, watchText } from '../services/papers/pdf-fixture.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
-import { test } from './harness.ts';
+import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 import { openUKShop } from './uk-shop.ts';
 
@@ -64,4 +65,25 @@ test('an invoice says at which rates its tax is, and who the buyer is for the ta
   const partyLines = ['1 High Street', 'Leeds', 'Tax number GB 123'];
   expect(await invoiceOf([taxed])).toEqual({ taxes, names: ['Tea'], partyLines });
   expect(await invoiceOf([taxed, zero])).toEqual({ taxes, names: ['Tea · 20%', 'Salt · 0%'], partyLines });
+
+  // So does a formal invoice.
+  const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4000');
+  const work = {
+    description: 'Advice',
+    quantity: '1',
+    unit_price: '100',
+    tax_percent: '20',
+    tax_code: 'STD',
+    account_id,
+  };
+  const { id } = await owner.post('/invoices', { party_id: customer, issue_date: '2026-03-10', items: [work] });
+  const terms = { kind: 'invoice', id, partyId: customer, party: 'Ann', currency: 'GBP' } as const;
+  const { content } = tradePaper(await owner.get(`/invoices/${id}`), terms);
+  expect(content).toMatchObject({
+    partyLines,
+    totals: [
+      ['Tax 20%', '20.00'],
+      ['Total', '120.00'],
+    ],
+  });
 });

@@ -54,7 +54,7 @@ export async function renderAccountingPdf(
   options?: PdfTextOptions,
 ): Promise<Uint8Array<ArrayBuffer>> {
   checkModel(model);
-  const { business, title, party, currency, date = '', notes = '', identity } = model;
+  const { business, title, party, partyLines = [], currency, date = '', notes = '', identity } = model;
   const lines = (identity?.lines ?? []).map(String).filter(Boolean);
   const closing = identity?.footer ?? '';
   if (lines.length > 8 || lines.some((line) => line.length > 500) || closing.length > 500) refuseLetterhead();
@@ -65,7 +65,19 @@ export async function renderAccountingPdf(
   const rows = model.rows.map((row) => row.map((cell, at) => writtenCell(cell, at, model)));
   const totals = writtenTotals(model).map((total) => ({ ...total, label: say(total.label) }));
   const pdf = await createPdf();
-  const texts = [business, title, party, currency, notes, closing, ...facts, ...lines, ...headings, ...rows.flat()];
+  const texts = [
+    business,
+    title,
+    party,
+    ...partyLines,
+    currency,
+    notes,
+    closing,
+    ...facts,
+    ...lines,
+    ...headings,
+    ...rows.flat(),
+  ];
   const sumTexts = totals.flatMap(({ label, amount }) => [label, amount]);
   const ink = await saleInk(pdf, [...texts, ...sumTexts, ...Object.values(words), pageNumber(1, 1)], options);
   const sheet = sheetOf(PAPER, ink, words);
@@ -76,7 +88,7 @@ export async function renderAccountingPdf(
   const heading = headingBlock(sheet, headings, columns);
   if (heightOf(repeated) + heading.height > 300) throw new Error('Document header is too tall for the PDF page');
   const logo = await embedLogo(pdf, identity?.logo ?? '');
-  const first = pageHead(sheet, { ...head, lines }, logo);
+  const first = pageHead(sheet, { ...head, lines, partyLines }, logo);
   if (heightOf(first) > heightOf(repeated) + 200) refuseLetterhead();
 
   const paragraphs = wrapText(notes, { width: BODY_WIDTH, measure: (text) => ink.line(text, sheet.small).width });

@@ -62,7 +62,7 @@ export function printAccountingDocumentModel(
   identity: DocumentIdentity | null | undefined,
   root: Pick<Window, 'document' | 'print'> = window,
 ): void {
-  const { title, party, date, currency, notes = '', columns, rows } = model;
+  const { title, party, partyLines = [], date, currency, notes = '', columns, rows } = model;
   if (identity && !identity.name) throw new Error('Business identity is unavailable.');
   const own = (text: unknown) => safeHtml(html`<bdi data-no-i18n>${text}</bdi>`);
   const look = (at: number) => (holdsFigures(model, at) ? 'num' : '');
@@ -75,6 +75,7 @@ export function printAccountingDocumentModel(
     ({ label, amount, isTotal }) =>
       html`<p class="sale-paper__row ${isTotal && 'sale-paper__total'}"><span>${inMarkup(label)}</span> <bdi class="num" dir="ltr" data-no-i18n>${amount}</bdi></p>`,
   );
+  const about = partyLines.map((text) => html`<br>${own(text)}`);
   const area = preparePrintArea(root.document);
   const sheet = columns.length > UPRIGHT_COLUMNS ? 'wide' : 'upright';
   area.innerHTML = html`<article class="sale-paper sale-paper--a4 sale-paper--listed" data-sheet="${sheet}">
@@ -82,7 +83,7 @@ export function printAccountingDocumentModel(
       <div>${safeHtml(identityHeaderHtml(identity, esc))}</div>
       <div><h2>${inMarkup(title)}</h2><p>${own(writtenDay(date))}</p></div>
     </header>
-    <p class="sale-paper__about"><b>${own(party)}</b><span>${inMarkup('Amounts in')} ${own(currency)}</span></p>
+    <p class="sale-paper__about"><span><b>${own(party)}</b>${safeHtml(about.join(''))}</span><span>${inMarkup('Amounts in')} ${own(currency)}</span></p>
     <table><thead><tr>${safeHtml(headings.join(''))}</tr></thead><tbody>${safeHtml(rows.map(line).join(''))}</tbody></table>
     <section>${safeHtml(totals.join(''))}</section>
     ${safeHtml(notes && html`<p class="sale-paper__notes">${notes}</p>`)}

@@ -9,6 +9,7 @@ import { deliverPdf, documentPlatform } from '../document-delivery.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
+import { type Buyer, buyerLines } from './buyer-lines.ts';
 import { documentIdentity, type LetterheadSettings, pdfIdentityLines } from './letterhead.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
 import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
@@ -57,7 +58,7 @@ export type SaleDocumentKind = 'invoice' | 'receipt';
 export type SalePaperName = 'a4' | '80mm' | '58mm';
 
 /** A sale as the server saved it. */
-export interface SavedSale {
+export interface SavedSale extends Buyer {
   readonly invoice_no?: unknown;
   readonly status?: unknown;
   readonly sale_date?: unknown;
@@ -65,8 +66,6 @@ export interface SavedSale {
   readonly currency?: unknown;
   readonly customer_id?: unknown;
   readonly customer_name?: unknown;
-  readonly customer_address?: unknown;
-  readonly customer_tax_number?: unknown;
   readonly items?: unknown;
   readonly subtotal_exact?: unknown;
   readonly discount_exact?: unknown;
@@ -156,7 +155,7 @@ export function saleDocument(
     currency,
     business,
     party: isIdentityText(customer) ? customer : say('Walk-in customer'),
-    partyLines: kind === 'invoice' ? customerLines(sale) : [],
+    partyLines: kind === 'invoice' ? buyerLines(sale) : [],
     letterhead: {
       logo: kind === 'invoice' ? identity.logo : '',
       lines: pdfIdentityLines(identity),
@@ -221,12 +220,6 @@ export async function exportSavedSalePdf(
 const fileName = ({ number }: SaleDocument) => `${number.replace(/[/\\]/g, '_')}.pdf`;
 
 const renderWhenNeeded = async (document: SaleDocument) => (await import('./sale-pdf.ts')).renderSalePdf(document);
-
-/** What an invoice says of its customer below the name. */
-export const customerLines = ({ customer_address: address, customer_tax_number: number }: SavedSale): string[] => [
-  ...(isIdentityText(address) ? address.split('\n').flatMap((line) => line.trim() || []) : []),
-  ...(isIdentityText(number) ? [say(['Tax number {number}', { number }])] : []),
-];
 
 interface SavedItem {
   readonly product_name?: unknown;

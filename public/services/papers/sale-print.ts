@@ -8,6 +8,7 @@ import { isIdentityText } from '../answers/answer-reading.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import { savedTaxLabel } from '../tax-review-policy.ts';
+import { buyerLines } from './buyer-lines.ts';
 import {
   currentLetterhead,
   type DocumentIdentity,
@@ -17,7 +18,7 @@ import {
 } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
-import { customerLines, type SavedSale, salePaper, saleTitle } from './sale-document.ts';
+import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
 import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 import { writtenAmount } from './written-document.ts';
 
@@ -101,7 +102,7 @@ export function fillPrintArea(
     // Nobody owes what was taken back.
     isVoid ? '' : row('Balance due:', exact(receiptBalanceExact(sale))),
   ];
-  const about = (isInvoice ? customerLines(sale) : []).map((line) => html`<br>${ownText(line)}`);
+  const about = (isInvoice ? buyerLines(sale) : []).map((line) => html`<br>${ownText(line)}`);
   const columns = [...(isInvoice ? ['#'] : []), 'Item', 'Qty', 'Rate', 'Amount'];
 
   const markup = html`<article class="sale-paper sale-paper--${layout}">

@@ -13,6 +13,7 @@ import {
 } from '../answers/answer-reading.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
+import { buyerLines } from './buyer-lines.ts';
 import { paperAmounts, paperTitle } from './paper-source.ts';
 import { taxByRate, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 
@@ -76,6 +77,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
       kind,
       title: paperTitle(say([TITLES[kind], { number }]), status),
       party,
+      partyLines: buyerLines(document),
       date,
       currency,
       columns: ['Description', 'Qty', 'Unit price', 'Amount'],
