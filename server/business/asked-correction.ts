@@ -21,7 +21,11 @@ export function tellCorrected(call: Call, row: SqlRow) {
     record: document && recordOf(book, document),
     goods: goodsOf(book, row, corrected),
     counts_on: brought?.date,
-    money: brought?.money.map(({ minor, ...moved }) => ({ ...moved, amount: majorText(call, minor) })),
+    money: brought?.money.map(({ account, date, minor }) => ({
+      account: anyNameOf(book, account),
+      date,
+      amount: majorText(call, minor),
+    })),
   };
 }
 

@@ -8,7 +8,7 @@ import { type Fields, fieldsOf, isIdentityText, isList, must } from '../../servi
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
-import { RUNNING_PERIOD } from '../../services/reviews/fiscal-period-review.ts';
+import { askedFor, RUNNING_PERIOD } from '../../services/reviews/fiscal-period-review.ts';
 import { openSection } from './section.ts';
 
 interface FiscalPeriod {
@@ -30,8 +30,6 @@ const UPDATED = 'Periods updated';
 const TILLS =
   'First connect every phone and till that sold offline: what they send afterwards for these days is refused.';
 
-const ASKED =
-  'Requests that wait for approval: {count}. Decide about them first, under “Returns”: afterwards they may have to be entered again.';
 const WAGES_WAIT = 'Wages that aren’t posted yet: {names}. Afterwards they are posted in the next open month.';
 
 /** The years of the books and their months, which are closed once they are done. */
@@ -49,7 +47,8 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
     const isRunning = period !== undefined && period.endDate >= fiscalToday();
     const names = period?.waiting.join(', ');
     const wages = names && say([WAGES_WAIT, { names }]);
-    const asked = period?.asked ? say([ASKED, { count: period.asked }]) : '';
+    const requests = askedFor(period?.asked);
+    const asked = requests && say(requests);
     const message = [period?.name, isRunning && say(RUNNING_PERIOD), asked, wages, question.message]
       .filter(Boolean)
       .join('\n');

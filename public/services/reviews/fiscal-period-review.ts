@@ -2,7 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { validators } from '../response-validators.ts';
 import type { FormTexts } from './held-form.ts';
@@ -46,6 +46,15 @@ export const ADMINISTRATION_TEXTS: FormTexts = {
 /** Said before a period is closed or locked that has days to come. */
 export const RUNNING_PERIOD = "It isn't over yet: nobody can sell or enter anything in it afterwards.";
 
+/** Said of a period for which somebody has asked for a correction. */
+export const askedFor = (count: unknown): Phrase | undefined =>
+  Number(count) > 0
+    ? [
+        'Requests that wait for approval: {count}. Decide about them first, under “Returns”: afterwards they may have to be entered again.',
+        { count: Number(count) },
+      ]
+    : undefined;
+
 /** Closes or locks one open fiscal period, once the person has seen which. `onDone` gets the server's answer. */
 export async function reviewFiscalPeriod(
   given: PeriodDraft,
@@ -68,11 +77,13 @@ export async function reviewFiscalPeriod(
       if (!period || !(held || period.status === 'open')) {
         throw new Error('Choose a period that is still open.');
       }
+      const asked = askedFor(period.asked);
       const days = { start: fmt.date(period.startDate), end: fmt.date(period.endDate) };
       return {
         title,
         terms: html`<p><bdi data-no-i18n>${period.name}</bdi> · ${inMarkup(['{start} → {end}', days])}</p>
           ${safeHtml(String(period.endDate) < fiscalToday() ? '' : html`<p><b>${inMarkup(RUNNING_PERIOD)}</b></p>`)}
+          ${safeHtml(asked ? html`<p><b>${inMarkup(asked)}</b></p>` : '')}
           <p>
             ${inMarkup(effect)}
             ${inMarkup('If something in it isn’t done yet, you are told, and it stays open.')}

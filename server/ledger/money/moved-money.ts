@@ -6,6 +6,7 @@ export interface Brought {
   /** The day on which it counts; null where it posts nothing. */
   readonly date: string | null;
   readonly money: readonly {
+    /** Its id in the chart: people may call it otherwise by tomorrow. */
     readonly account: string;
     readonly date: string;
     /** Less than 0 where it leaves the account. */
@@ -20,12 +21,11 @@ export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value:
   const value = work();
   const first = book.get('SELECT entry_date FROM journal_entries WHERE rowid > ? ORDER BY rowid LIMIT 1', [last]);
   const money = book.all(
-    `SELECT a.name AS account, e.entry_date AS date, SUM(l.debit_minor - l.credit_minor) AS minor
+    `SELECT l.account_id AS account, e.entry_date AS date, SUM(l.debit_minor - l.credit_minor) AS minor
      FROM journal_entries e
      CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
-     CROSS JOIN accounts a ON a.id = l.account_id
-     WHERE e.rowid > ? AND a.id IN (SELECT value FROM json_each(?))
-     GROUP BY a.id, e.entry_date HAVING minor <> 0 ORDER BY a.code, e.entry_date`,
+     WHERE e.rowid > ? AND l.account_id IN (SELECT value FROM json_each(?))
+     GROUP BY l.account_id, e.entry_date HAVING minor <> 0 ORDER BY l.account_id, e.entry_date`,
     [last, JSON.stringify(moneyAccountsEver(call).map(({ id }) => id))],
   );
   return {
