@@ -197,6 +197,7 @@ test("a cashier's return is before the owner at once, and the cashier hears wher
   await waiting.waitFor();
   expect(await waiting.textContent()).toContain(`Customer return · ${sale.invoice_no}`);
   expect(await waiting.textContent()).toContain('PKR 120.00 · Ayesha');
+  expect(await waiting.textContent()).toContain('Can it be sold again? No, it goes out as a loss');
   expect(await stock(shop, tea)).toBe('17');
   await loseAnswer(owner, '**/approve');
   await waiting.getByRole('button', { name: 'Approve' }).click();

@@ -4,7 +4,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { summaryOf } from '../../services/reviews/pending-submissions-summary.ts';
 import { searchDestination } from '../../services/search-destination.ts';
-import { reasonMarkup } from './return-reasons.ts';
+import { reasonMarkup, SPOILT } from './return-reasons.ts';
 
 /** A correction that somebody asked for. */
 export interface CorrectionRequest {
@@ -83,7 +83,10 @@ function goodsMarkup(goods: unknown): TrustedMarkup | undefined {
   return safeHtml(texts.map((text) => html`${ownText(text)}`).join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
 }
 
-function effectsOf({ money, counts_on: day, currency }: Fields): TrustedMarkup[] {
+function effectsOf({ money, counts_on: day, currency, body }: Fields): TrustedMarkup[] {
+  const spoilt = fieldsOf(body).is_spoilt
+    ? [safeHtml(html`${inMarkup('Can it be sold again?')} ${inMarkup(SPOILT)}`)]
+    : [];
   const moved = (isList(money) ? money.map(fieldsOf) : []).map(({ account, date, amount }) => {
     const text = textOf(amount);
     const values = {
@@ -93,7 +96,9 @@ function effectsOf({ money, counts_on: day, currency }: Fields): TrustedMarkup[]
     };
     return inMarkup([text.startsWith('-') ? LEAVES : COMES, values]);
   });
-  return moved.length > 0 || !day ? moved : [inMarkup(['No money moves. It counts on {date}.', { date: textOf(day) }])];
+  return moved.length > 0 || !day
+    ? [...spoilt, ...moved]
+    : [...spoilt, inMarkup(['No money moves. It counts on {date}.', { date: textOf(day) }])];
 }
 
 const LEAVES = '{amount} leaves “{account}”. It counts on {date}.';
