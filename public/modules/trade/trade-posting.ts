@@ -4,6 +4,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { type TradeDocument, totalOf } from '../../services/answers/trade-document-reading.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { filedReturnNote } from '../../services/taxes/filed-return-note.ts';
 import type { TradeKind } from './trade-kind.ts';
 
 interface PostingRequest<Document> extends ReviewedRequest {
@@ -34,6 +35,8 @@ export function openTradePosting<Document extends TradeDocument>(
       ]),
     )}`,
     texts: { send: 'Post', retry: 'Retry same posting', unconfirmed: texts.unposted },
+    // A draft may have waited until the tax return for its day was filed.
+    ready: (form) => void filedReturnNote(date).then((note) => note && form.querySelector('.facts')?.after(note)),
     // What would be posted is no longer what was reviewed.
     endsWithRefusal: true,
     request: () => ({ path: `${path}/post`, document, body: { expected_revision: revision } }),
