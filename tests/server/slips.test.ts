@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { dice as diceOf } from '../fakes/dice.ts';
-import { drawHistory, drawSlip, nameOf, shorten, tell, traceOf } from './slips/histories.ts';
+import { drawHistory, drawSlip, NONE, nameOf, shorten, tell, traceOf } from './slips/histories.ts';
 import { openShop } from './slips/shop.ts';
 
 /**
+ * Shops live through some weeks: prices rise and fall, goods are sold before they come, made, returned and counted, and months closed.
+ * What somebody typed wrongly meanwhile must have cost nobody anything in the end (`slips/fairness.ts` says what is fair).
+ *
  * `SLIPS_SEED=5000 SLIPS_MINUTES=60 npx vitest run --project node tests/server/slips.test.ts` tries others for an hour. The seed that
  * a failure names plays it again.
  */
@@ -22,15 +25,15 @@ test('what was typed wrongly and put right later leaves the books as if it had b
   const found = new Map<string, string>();
   for (let seed = first; !isOver(seed); seed += 1) {
     const dice = diceOf(seed);
-    const { right, ...history } = await drawHistory(shop, dice);
-    for (let at = 0; at < SLIPS_OF_EACH; at += 1) {
-      const slip = drawSlip(dice, history);
-      const name = nameOf(history, slip);
-      if (found.has(name)) continue;
-      const trace = await traceOf(shop, history, slip, right);
+    const history = await drawHistory(shop, dice);
+    for (const slip of [NONE, ...Array.from({ length: SLIPS_OF_EACH }, () => drawSlip(dice, history))]) {
+      if (!slip) break;
+      const trace = await traceOf(shop, history, slip);
       if (!trace?.length) continue;
       const [short, own, left] = await shorten(shop, history, slip);
-      found.set(name, `\n${name} (seed ${seed})\n${tell(short, own)}\n  leaves ${left.join('\n         ')}`);
+      found.set(nameOf(short, own), `\nSeed ${seed}, ${tell(short, own)}\n  leaves ${left.join('\n         ')}`);
+      // The others would only tell it again.
+      if (slip === NONE) break;
     }
   }
   shop.close();

@@ -174,21 +174,21 @@ const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =
     [productId, tenant.id],
   ) !== undefined;
 
-/** The last count in a place, if what it had missed is there after all: those goods are worth what they were. */
+/** The last count of goods in a place that had missed what is there after all: those goods are worth what they were. */
 function miscount(call: LedgerCall, placeId: string, items: readonly AdjustedItem[]): string | undefined {
+  const again = items.filter(({ counted }) => counted !== undefined).map(({ productId }) => productId);
   const last = call.book.get(
-    `SELECT d.id, d.content FROM server_documents d JOIN server_document_details t ON t.id = d.id
-     WHERE d.kind = 'stock_adjustment' AND d.status <> 'void' AND d.content ->> '$.warehouse_id' = ?
-       AND t.details ->> '$.counted_at' IS NOT NULL ORDER BY d.rowid DESC LIMIT 1`,
-    [placeId],
+    `SELECT source_id AS id FROM (
+       SELECT m.source_id, m.qty_delta_scaled AS change, MAX(m.rowid) AS at FROM stock_movements m
+       JOIN server_documents d ON d.id = m.source_id AND d.status <> 'void'
+       JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
+       WHERE m.source_type = 'stock_adjustment' AND m.warehouse_id = ? AND m.sync_state <> 'deleted'
+         AND +m.product_id IN (SELECT value FROM json_each(?)) GROUP BY m.product_id
+     ) WHERE change < 0 ORDER BY at DESC LIMIT 1`,
+    [placeId, JSON.stringify(again)],
   );
-  if (!last) return undefined;
-  const before: Content = JSON.parse(String(last.content));
-  const missed = new Set(before.items.flatMap((one) => (one.qty_delta.startsWith('-') ? [one.product_id] : [])));
-  const again = items.filter(({ productId, counted }) => counted !== undefined && missed.has(productId));
-  if (again.length === 0) return undefined;
-  const changes = items.map((item) => changeOf(call, item, placeId));
-  return changes.every((change) => change >= 0n) ? String(last.id) : undefined;
+  const isFound = last && items.every((item) => changeOf(call, item, placeId) >= 0n);
+  return isFound ? String(last.id) : undefined;
 }
 
 function changeOf(call: LedgerCall, { productId, counted, delta, expected }: AdjustedItem, placeId: string): bigint {

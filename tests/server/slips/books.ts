@@ -20,7 +20,8 @@ export async function readBooks({ owner }: Shop): Promise<Books> {
     const days = `from=${period.from}&to=${period.to}`;
     const figures = new Map<string, number>();
     const note = (what: string, value: unknown) => {
-      figures.set(what, (figures.get(what) ?? 0) + Number(value));
+      // What goods cost may be unknown.
+      if (value !== null) figures.set(what, (figures.get(what) ?? 0) + Number(value));
     };
     books.set(period === WHOLE ? 'in the end' : period.from.slice(0, 7), figures);
     for (const row of (await owner.get(`/ledger/trial-balance?as_of=${period.to}`)).rows) {
@@ -52,15 +53,46 @@ export async function readBooks({ owner }: Shop): Promise<Books> {
 /** Less is a rounding. */
 const SEEN = 0.05;
 
-/** Where somebody would see a difference. Each is told once, for the first month that has it. */
-export function differences(right: Books, found: Books, periods = [...right.keys()]): string[] {
+/** What follows from the cost of goods. Honest people who enter the same in another order get another one. */
+const COSTS = /^(1200|1250|5000|5100|3900 and) |^worth of |, profit of /;
+
+interface Fairness {
+  /** What is looked at. Without it, all. */
+  readonly periods?: readonly string[] | undefined;
+  /** By how much costs may differ further. */
+  readonly freedom?: number;
+  /** Accounts of which nobody can say to which one something belongs. */
+  readonly alike?: readonly string[] | undefined;
+}
+
+/**
+ * Where somebody would see a difference. Each is told once, for the first month that has it. `right` are the books by each costing
+ * method, the shop's own first: what goods cost may lie between them.
+ */
+export function differences(
+  right: readonly Books[],
+  found: Books,
+  { periods = [...found.keys()], freedom = 0, alike = [] }: Fairness,
+): string[] {
+  const figuresOf = (books: Books, period: string) => {
+    const figures = new Map(books.get(period));
+    const same = [...figures.keys()].filter((what) => alike.includes(what.slice(0, 4)));
+    const total = same.reduce((sum, what) => sum + (figures.get(what) ?? 0), 0);
+    for (const what of same) figures.delete(what);
+    return figures.set(alike.join(' and '), total);
+  };
   const told = new Map<string, string>();
   for (const period of periods) {
-    const [wanted, figures] = [right, found].map((books) => books.get(period) ?? new Map<string, number>());
-    for (const what of new Set([...(wanted?.keys() ?? []), ...(figures?.keys() ?? [])])) {
-      const [one = 0, other = 0] = [figures?.get(what), wanted?.get(what)];
+    const figures = figuresOf(found, period);
+    const wanted = right.map((books) => figuresOf(books, period));
+    for (const what of new Set([...figures.keys(), ...wanted.flatMap((one) => [...one.keys()])])) {
+      const one = figures.get(what) ?? 0;
+      const others = wanted.map((books) => books.get(what) ?? 0);
+      const [other = 0] = others;
+      const isCost = COSTS.test(what);
+      const [least, most] = isCost ? [Math.min(...others) - freedom, Math.max(...others) + freedom] : [other, other];
       const text = `${what}: ${one} in place of ${other}`;
-      if (Math.abs(one - other) >= SEEN && !told.has(text)) told.set(text, `${text} (${period})`);
+      if ((one <= least - SEEN || one >= most + SEEN) && !told.has(text)) told.set(text, `${text} (${period})`);
     }
   }
   return [...told.values()];

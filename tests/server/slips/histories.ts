@@ -1,27 +1,41 @@
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import type { Dice } from '../../fakes/dice.ts';
-import { differences } from './books.ts';
-import { type History, type Lived, live, type Slip } from './live.ts';
+import { type Books, differences } from './books.ts';
+import { alikeFor, freedomOf, isCountedSince, whatNobodyPaid } from './fairness.ts';
+import { ALL, type History, live, NEVER, of, type Slip, TWICE } from './live.ts';
 import type { Shop } from './shop.ts';
-import { CLOSED, FIELDS, KINDS, OPENING, type Step, type Terms } from './steps.ts';
+import { CLOSED, FIELDS, KINDS, OPENING, ORDER, type Step, type Terms } from './steps.ts';
 
 const MOST_STEPS = 10;
+const METHODS = ['FIFO', 'LIFO', 'WAC'];
 
-const OFTEN = ['purchase', 'purchase', 'sale', 'sale', 'sale', 'transfer', 'made', 'broken'];
+const TRADE = ['purchase', 'purchase', 'sale', 'sale', 'sale'];
+const CARE = ['customer return', 'supplier return', 'transfer', 'counted', 'found', 'broken', 'cost price typed'];
+const MAKING = ['material of an order', 'labour on an order', 'part of an order made'];
 
-/** What might happen in a shop within some weeks. It begins with goods. */
-export async function drawHistory(shop: Shop, dice: Dice): Promise<History & { readonly right: Lived }> {
+/** What happens in different weeks, and with what they begin. */
+const WEEKS = [
+  { first: [], more: [...Object.keys(KINDS), ...TRADE, 'transfer', 'made', 'broken'] },
+  { first: [], more: [...TRADE, ...CARE, OPENING, CLOSED] },
+  { first: [ORDER], more: [...MAKING, ...MAKING, 'purchase', 'sale', 'cost price typed', CLOSED] },
+];
+
+/** What might happen in a shop within some weeks. */
+export async function drawHistory(shop: Shop, dice: Dice): Promise<History> {
+  const { first, more } = dice.pick(WEEKS);
+  const kinds = [dice.pick([OPENING, 'purchase', 'sale']), ...first];
+  while (kinds.length < MOST_STEPS) kinds.push(dice.pick(more));
   const steps: Step[] = [];
   let day = '2026-03-02';
-  for (let no = 1; no <= MOST_STEPS; no += 1) {
-    day = calendarShift(day, dice.below(7));
-    const kind = no <= 2 ? dice.pick([OPENING, 'purchase']) : dice.pick([...Object.keys(KINDS), ...OFTEN]);
+  for (const [at, kind] of kinds.entries()) {
+    // Some days see much, others nothing.
+    day = calendarShift(day, dice.below(3) * dice.below(5));
     const terms = drawTerms(dice, kind, steps);
-    if (terms) steps.push({ no, kind, day, terms });
+    if (terms) steps.push({ no: at + 1, kind, day, terms });
   }
-  const method = dice.pick(['FIFO', 'LIFO', 'WAC']);
-  const right = await live(shop, { method, steps });
-  return { method, steps: steps.filter(({ no }) => !right.refused.includes(no)), right };
+  const method = dice.pick(METHODS);
+  const { refused } = await live(shop, { method, steps });
+  return { method, steps: steps.filter(({ no }) => !refused.includes(no)) };
 }
 
 function drawTerms(dice: Dice, kind: string, before: readonly Step[]): Terms | undefined {
@@ -36,27 +50,68 @@ function drawTerms(dice: Dice, kind: string, before: readonly Step[]): Terms | u
 
 const fieldsOf = (kind: string): string[] => KINDS[kind]?.fields.split(' ').filter(Boolean) ?? [];
 
-export function drawSlip(dice: Dice, { steps }: History): Slip {
-  const { no, kind } = dice.pick(steps.filter((step) => step.kind !== CLOSED));
-  const typed = ['twice', 'day', ...fieldsOf(kind).filter((name) => FIELDS[name]?.wrong)];
+/** Also where nobody mistypes anything, goods must have costs that somebody paid. */
+export const NONE: Slip = { no: 0, field: 'nothing typed wrongly', backAfter: 0, anewAfter: 0, anewFirst: false };
+
+export function drawSlip(dice: Dice, { steps }: History): Slip | undefined {
+  const entered = steps.filter(({ kind }) => !KINDS[kind]?.lasting);
+  if (entered.length === 0) return undefined;
+  const { no, kind } = dice.pick(entered);
+  const typed = [TWICE, NEVER, ALL, 'day', ...fieldsOf(kind).filter((name) => FIELDS[name]?.wrong)];
   const field = dice.pick(KINDS[kind]?.corrected?.split(' ') ?? typed);
-  const rightAfter = dice.pick(steps.filter((step) => step.no >= no)).no;
-  return { no, field, rightAfter, anewFirst: dice.below(2) === 0 };
+  const later = steps.filter((step) => step.no >= no);
+  const backAfter = dice.pick(later).no;
+  const anewAfter = dice.below(3) > 0 ? backAfter : dice.pick(later).no;
+  return { no, field, backAfter, anewAfter, anewFirst: dice.below(2) === 0 };
 }
 
+/** Tells one finding from another. */
 export const nameOf = ({ steps }: History, { no, field }: Slip): string =>
-  `${steps.find((step) => step.no === no)?.kind}: ${field}`;
+  [field, ...steps.map((step) => `${step.no === no ? '!' : ''}${step.kind}`)].join(', ');
+
+/** What really happened. */
+function meantBy({ method, steps }: History, { no, field }: Slip): History {
+  if (field === ALL) return { method, steps: steps.filter(({ kind }) => KINDS[kind]?.lasting) };
+  if (field !== NEVER) return { method, steps };
+  return { method, steps: steps.filter((step) => step.no !== no && of(step.terms) !== String(no)) };
+}
 
 /**
  * What is left in the books of a slip that was put right; nothing where something else went otherwise because of it, such as
  * a sale for which there weren't enough goods.
  */
-export async function traceOf(shop: Shop, history: History, slip: Slip, right: Lived): Promise<string[] | undefined> {
-  const put = await live(shop, history, slip);
+export async function traceOf(shop: Shop, history: History, slip: Slip): Promise<string[] | undefined> {
+  if (isCountedSince(history, slip)) return undefined;
+  const put = await live(shop, history, slip === NONE ? undefined : slip);
   if (put.stuck || put.refused.length > 0) return undefined;
-  const isClosed = history.steps.some(({ no, kind }) => kind === CLOSED && no > slip.no && no <= slip.rightAfter);
+  if (slip === NONE) return whatNobodyPaid(history, history, put.books);
+  const meant = meantBy(history, slip);
+  const isClosed = history.steps.some(
+    ({ no, kind }) =>
+      kind === CLOSED && (slip.field === ALL || (no > slip.no && no <= Math.max(slip.backAfter, slip.anewAfter))),
+  );
   // A closed month stays as it was, and its part stands in the first open one.
-  return differences(right.books, put.books, isClosed ? ['in the end'] : undefined);
+  const periods = isClosed ? ['in the end'] : undefined;
+  const freedom = freedomOf(history, meant, slip, put.books);
+  const right: Books[] = [];
+  let trace: string[] = [];
+  const late = { ...meant, steps: enteredLate(meant.steps, slip) };
+  for (const one of [meant, late])
+    for (const method of new Set([history.method, ...METHODS])) {
+      const { books, refused } = await live(shop, { ...one, method });
+      if (refused.length > 0 && one === late) break;
+      if (refused.length > 0) return undefined;
+      right.push(books);
+      trace = differences(right, put.books, { periods, freedom, alike: alikeFor(meant, slip) });
+      if (trace.length === 0) return whatNobodyPaid(history, meant, put.books);
+    }
+  return trace;
+}
+
+/** The same, but the step was entered only when the right one was. */
+function enteredLate(steps: readonly Step[], { no, anewAfter }: Slip): Step[] {
+  const own = steps.filter((step) => step.no === no);
+  return steps.flatMap((step) => [...(step.no === no ? [] : [step]), ...(step.no === anewAfter ? own : [])]);
 }
 
 /** Leaves out the steps that a trace doesn't need. */
@@ -64,13 +119,13 @@ export async function shorten(shop: Shop, history: History, slip: Slip): Promise
   for (const left of [...history.steps].reverse()) {
     if (left.no === slip.no) continue;
     const shorter = { ...history, steps: history.steps.filter((step) => step !== left) };
-    const rightAfter = Math.max(...shorter.steps.map(({ no }) => no).filter((no) => no <= slip.rightAfter));
-    const earlier = { ...slip, rightAfter };
-    const right = await live(shop, shorter);
-    const trace = right.refused.length === 0 && (await traceOf(shop, shorter, earlier, right));
+    const before = (last: number) => Math.max(...shorter.steps.map(({ no }) => no).filter((no) => no <= last));
+    const earlier =
+      slip === NONE ? slip : { ...slip, backAfter: before(slip.backAfter), anewAfter: before(slip.anewAfter) };
+    const trace = await traceOf(shop, shorter, earlier);
     if (trace && trace.length > 0) return shorten(shop, shorter, earlier);
   }
-  return [history, slip, (await traceOf(shop, history, slip, await live(shop, history))) ?? []];
+  return [history, slip, (await traceOf(shop, history, slip)) ?? []];
 }
 
 /** A history as people would tell it. */
@@ -79,12 +134,14 @@ export function tell({ method, steps }: History, slip: Slip): string {
     const said = Object.entries(terms).map(([name, value]) =>
       name === 'sale' || name === 'purchase' ? `of step ${value}` : value,
     );
-    const wrong = no === slip.no ? `  <- typed wrongly: ${slip.field}` : '';
-    const isRight = no === slip.rightAfter;
-    const mended = isRight
-      ? [`     put right${slip.anewFirst ? ': the right one entered, then the wrong one taken back' : ''}`]
-      : [];
+    const isLater = slip.anewAfter > slip.backAfter || (slip.anewAfter === slip.backAfter && !slip.anewFirst);
+    const back = no === slip.backAfter ? ['     the wrong one taken back'] : [];
+    const anew =
+      no === slip.anewAfter && slip.field !== NEVER && slip.field !== TWICE ? ['     the right one entered'] : [];
+    const wrong = no === slip.no && slip.field !== ALL ? `  <- typed wrongly: ${slip.field}` : '';
+    const mended = slip.field === ALL ? [] : isLater ? [...back, ...anew] : [...anew, ...back];
     return [`  ${no}. ${day} ${kind} ${said.join(', ')}${wrong}`, ...mended];
   });
+  if (slip.field === ALL) lines.push(`  everything taken back, ${slip.anewFirst ? 'the first' : 'the last'} first`);
   return [method, ...lines].join('\n');
 }

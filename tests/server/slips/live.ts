@@ -4,15 +4,19 @@ import { type Books, readBooks } from './books.ts';
 import type { Shop } from './shop.ts';
 import { FIELDS, KINDS, type Step, type Terms } from './steps.ts';
 
-/** What was typed wrongly, and after which step somebody puts it right. */
+/** What was typed wrongly, and after which steps somebody puts it right. */
 export interface Slip {
   readonly no: number;
-  /** A field of the step, its day, or that it was entered twice. */
+  /** A field of the step, its day, that it was entered twice, that it never happened, or that nothing of all this did. */
   readonly field: string;
-  readonly rightAfter: number;
-  /** Whether the right one is entered before the wrong one is taken back; of two equal ones, the second is taken back. */
+  /** The wrong one is taken back then, or later, where something else has to be done first. */
+  readonly backAfter: number;
+  readonly anewAfter: number;
+  /** Whether the right one is entered first where both is done at once; of two equal ones, the second is taken back. */
   readonly anewFirst: boolean;
 }
+
+export const [TWICE, NEVER, ALL] = ['twice', 'never happened', 'everything taken back'];
 
 export interface History {
   readonly method: string;
@@ -36,72 +40,132 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       const answer = await shop.together(async () => KINDS[kind]?.post(shop, terms, day, idOf));
       return String(answer.id);
     };
+    shop.setDay(steps[0]?.day ?? '2026-03-01');
     await shop.owner.put('/settings/costing-method', { costing_method: method });
     const missed: number[] = [];
-    let stuck: string | undefined;
-    let wrong: string | undefined;
+    let refusal: RefusedCall | undefined;
+    let mending: Mending | undefined;
     for (const step of steps) {
+      if (slip?.field === NEVER && step.no > slip.backAfter && of(step.terms) === String(slip.no)) continue;
       shop.setDay(step.day);
       try {
         const typed = step.no === slip?.no ? mistyped(step, slip.field) : step;
         ids.set(step.no, await enter(typed));
-        if (step.no === slip?.no) wrong = ids.get(step.no);
-        if (slip?.field === 'twice' && step.no === slip.no) {
-          const again = await enter(step);
-          if (slip.anewFirst) wrong = again;
-          else ids.set(step.no, again);
+        if (slip && step.no === slip.no && slip.field !== ALL) {
+          let wrong = String(ids.get(step.no));
+          if (slip.field === TWICE) {
+            const again = await enter(step);
+            if (slip.anewFirst) wrong = again;
+            else ids.set(step.no, again);
+          }
+          mending = mendingOf(slip, step, wrong);
         }
       } catch (error) {
         missed.push(step.no);
         needRefusal(error);
       }
-      if (step.no !== slip?.rightAfter || !wrong) continue;
-      try {
-        await putRight(slip, wrong, step.day);
-      } catch (error) {
-        stuck = needRefusal(error).message;
+      await mending?.goOn(step);
+    }
+    if (slip?.field === ALL) await takeAllBack(slip.anewFirst);
+    const isStuck = slip && (mending ? !mending.isDone() : slip.field !== ALL || ids.size > 0);
+    return {
+      books: await readBooks(shop),
+      refused: missed,
+      stuck: isStuck ? (refusal?.message ?? 'refused') : undefined,
+    };
+
+    /** What a refusal names is taken back before it. */
+    async function takeAllBack(isFirstFirst: boolean) {
+      for (const { no, kind } of steps) if (KINDS[kind]?.lasting) ids.delete(no);
+      for (let left = ids.size + 1; left > ids.size; ) {
+        left = ids.size;
+        for (const { no, kind } of isFirstFirst ? steps : steps.toReversed()) {
+          const id = ids.get(no);
+          if (!id) continue;
+          await shop
+            .together(() => takeBack(shop, kind, id))
+            .then(
+              () => ids.delete(no),
+              (error) => {
+                // A payment that was taken back with its document is gone already.
+                refusal = needRefusal(error);
+                if (refusal.code === 'ALREADY_REVERSED') ids.delete(no);
+              },
+            );
+        }
       }
     }
-    return { books: await readBooks(shop), refused: missed, stuck };
 
     /** As the pages do it: what a refusal says is to be done first is done first. */
-    async function putRight({ no, field, rightAfter, anewFirst }: Slip, wrong: string, today: string) {
-      const meant = steps.find((step) => step.no === no) as Step;
-      const { correct } = KINDS[meant.kind] ?? {};
-      if (correct) return void (await correct(shop, meant.terms, meant.day, wrong));
+    function mendingOf({ no, field, backAfter, anewAfter, anewFirst }: Slip, meant: Step, wrong: string): Mending {
       // Beside a write-off, later returns of a sale count on the earlier ones.
       const isLaterReturn = ({ no: at, kind, terms }: Step) =>
         kind === 'customer return' && kind === meant.kind && terms.sale === meant.terms.sale && at > no;
-      const isOf = (step: Step) => field !== 'twice' && of(step.terms) === String(no);
-      const followers = steps.filter(
-        (step) => step.no <= rightAfter && ids.has(step.no) && (isOf(step) || isLaterReturn(step)),
-      );
-      // Money that was paid for it by name goes with it.
-      const returned = followers.filter(({ kind }) => !PAYS.test(kind)).reverse();
-      for (const { kind, no: at } of returned) await takeBack(shop, kind, ids.get(at) ?? '');
-      const anew = async (step: Step) => {
+      const isOf = (step: Step) => field !== TWICE && of(step.terms) === String(no);
+      let isAnew = false;
+      const anew = async (step: Step, today: string) => {
         const enterOn = (day: string) => enter({ ...step, day });
         const isClosed = (error: unknown) => needRefusal(error).code === 'PERIOD_CLOSED';
         ids.set(step.no, await enterOn(step.day).catch((error) => (isClosed(error) ? enterOn(today) : refused(error))));
+        isAnew ||= step === meant;
       };
-      const ways = [() => takeBack(shop, meant.kind, wrong), async () => field === 'twice' || anew(meant)];
-      const [first, second] = (anewFirst ? ways.reverse() : ways) as [() => Promise<unknown>, () => Promise<unknown>];
-      const isDone = await first().then(
-        () => true,
-        (error) => !needRefusal(error),
-      );
-      await second();
-      if (!isDone) await first();
-      for (const step of followers) await anew(step);
+      const back = async ({ no: now }: Step) => {
+        const entered = steps.filter(
+          (step) => step.no <= now && ids.has(step.no) && (isOf(step) || isLaterReturn(step)),
+        );
+        // Money that was paid for it by name goes with it.
+        const returned = entered.filter(({ kind }) => !PAYS.test(kind)).reverse();
+        await shop.together(async () => {
+          for (const { kind, no: at } of returned) await takeBack(shop, kind, ids.get(at) ?? '');
+          await takeBack(shop, meant.kind, wrong, isAnew ? ids.get(no) : undefined);
+        });
+        const followers = entered.filter((step) => field !== NEVER || isLaterReturn(step));
+        const follow = ({ day }: Step) => shop.together(() => inTurn(followers, (step) => anew(step, day)));
+        if (followers.length > 0) ways.push({ after: anewAfter, go: follow });
+      };
+      const { correct } = KINDS[meant.kind] ?? {};
+      const ways: { readonly after: number; go(now: Step): Promise<unknown> }[] = correct
+        ? [{ after: backAfter, go: () => correct(shop, meant.terms, meant.day, wrong) }]
+        : [{ after: backAfter, go: back }];
+      if (!correct && field !== TWICE && field !== NEVER) {
+        ways[anewFirst ? 'unshift' : 'push']({ after: anewAfter, go: ({ day }) => anew(meant, day) });
+      }
+      return {
+        isDone: () => ways.length === 0,
+        async goOn(now) {
+          for (let at = 0; at < ways.length; at += 1) {
+            const way = ways[at];
+            if (!way || way.after > now.no) continue;
+            try {
+              await way.go(now);
+              ways.splice(at, 1);
+              at = -1;
+            } catch (error) {
+              refusal = needRefusal(error);
+            }
+          }
+        },
+      };
     }
   });
 
-const PAYS = /^payment of /;
-const of = ({ sale, purchase }: Terms) => sale ?? purchase;
+interface Mending {
+  /** Does what is due by now. */
+  goOn(now: Step): Promise<void>;
+  isDone(): boolean;
+}
 
-function takeBack(shop: Shop, kind: string, id: string): Promise<unknown> {
+const PAYS = /^payment of /;
+export const of = ({ sale, purchase }: Terms) => sale ?? purchase;
+
+/** `instead` is what was entered in its place. */
+function takeBack(shop: Shop, kind: string, id: string, instead?: string): Promise<unknown> {
   const { back = '', takeBack: own } = KINDS[kind] ?? {};
-  return own ? own(shop, id) : shop.owner.post(`${back}/${id}/reverse`, { reason: 'Typed wrongly' });
+  return own ? own(shop, id, instead) : shop.owner.post(`${back}/${id}/reverse`, { reason: 'Typed wrongly' });
+}
+
+async function inTurn<T>(all: readonly T[], go: (one: T) => Promise<unknown>): Promise<void> {
+  for (const one of all) await go(one);
 }
 
 const refused = (error: unknown): never => {
@@ -114,7 +178,7 @@ function needRefusal(error: unknown): RefusedCall {
 }
 
 function mistyped(step: Step, field: string): Step {
-  if (field === 'twice') return step;
+  if ([TWICE, NEVER, ALL].includes(field)) return step;
   if (field === 'day') return { ...step, day: calendarShift(step.day, -28) };
   const value = FIELDS[field]?.wrong?.(step.terms[field] ?? '') ?? '';
   return { ...step, terms: { ...step.terms, [field]: value } };

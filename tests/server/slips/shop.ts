@@ -3,8 +3,15 @@ import { register, reviewAll } from '../register.ts';
 import { openRewoundShop, type RewoundShop } from '../rewound.ts';
 import { openManufacturing } from '../workshop.ts';
 
-/** What one of them always costs, so that each other figure in the stock is one that nobody paid. */
-export const COST: Readonly<Record<string, number>> = { Flour: 10, Cake: 20 };
+/**
+ * What one of them costs as time goes on. Each price is paid but once, and each goes one way: so what goods may have cost lies
+ * between what the costing methods say.
+ */
+export const PRICE: Readonly<Record<string, (time: number) => number>> = {
+  Flour: (time) => 10 + time,
+  Cake: (time) => 2 * (10 + time),
+  Tea: (time) => 40 - 2 * time,
+};
 
 export interface Shop extends RewoundShop {
   /** The id of a product, a place or a person by its name. */
@@ -28,9 +35,11 @@ export async function openShop(): Promise<Shop> {
   const untaxed = [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }];
   const schedule = { jurisdiction: 'default', expected_revision, effective_to: null, tax_year: 2026 };
   await owner.put('/payroll/tax-rules', { ...schedule, effective_from: '2026-01-01', brackets: untaxed });
-  for (const [name, cost] of Object.entries(COST)) {
-    await add('/products', name, { sku: name, purchase_price: String(cost), selling_price: String(2 * cost) });
+  for (const name of ['Flour', 'Cake']) {
+    await add('/products', name, { sku: name, purchase_price: String(PRICE[name]?.(0)), selling_price: '50' });
   }
+  // A till sold it by its name alone.
+  await add('/products', 'Tea', { sku: 'Tea', selling_price: '50', negative_stock: 'allow' });
   const lines = [{ component_product_id: ids.Flour, quantity: '2' }];
   const cake = { product_id: ids.Cake, code: 'CAKE', batch_size: '1', status: 'active', lines, operations: [] };
   ids.recipe = (await owner.post('/boms', cake)).id;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Dice } from '../../fakes/dice.ts';
 import { type Answer, RefusedCall } from '../harness.ts';
-import { COST, type Shop } from './shop.ts';
+import { PRICE, type Shop } from './shop.ts';
 
 /** One thing that somebody enters, by the words of the tables below. */
 export interface Step {
@@ -33,12 +33,24 @@ const earlier = (kind: string): Field => ({
   },
 });
 
+export const ORDER = 'order begun';
+
 export const FIELDS: Readonly<Record<string, Field>> = {
-  goods: { ...oneOf('Flour', 'Cake'), draw: ({ pick }) => pick(['Flour', 'Flour', 'Cake']) },
+  goods: {
+    ...oneOf('Flour', 'Cake'),
+    /** Mostly the same again, as what happens to some goods comes from what happened to them before. */
+    draw: ({ below, pick }, _, before) => {
+      const last = before.findLast(({ terms }) => terms.goods)?.terms.goods;
+      return last && below(3) > 0 ? last : pick(['Flour', 'Flour', 'Tea', 'Tea', 'Cake']);
+    },
+  },
   qty: amount(({ pick }) => pick(['4', '10', '20'])),
   few: oneOf('1', '2', '3'),
-  cost: amount((_, { goods = '' }) => String(COST[goods])),
-  price: amount((_, { goods = '' }) => String(2 * Number(COST[goods]))),
+  /** That of each day is another one. */
+  cost: amount((_, { goods = '' }, before) => String(PRICE[goods]?.(before.length))),
+  /** What somebody says who finds some. */
+  said: { draw: (_, { goods = '' }, before) => String(PRICE[goods]?.(before.length)) },
+  price: amount(() => '50'),
   money: amount(({ pick }) => pick(['11', '22', '44'])),
   customer: oneOf('Ayesha', 'Bilal'),
   supplier: oneOf('Mills', 'Karim'),
@@ -49,10 +61,12 @@ export const FIELDS: Readonly<Record<string, Field>> = {
   account: oneOf('6200', '6900'),
   state: oneOf('whole', 'spoilt'),
   movement: oneOf('deposit', 'withdrawal', 'charge', 'interest'),
-  /** What a count says is there. */
+  /** What a count says is there. Who finds all that the books say hasn't seen another slip. */
   seen: { draw: () => 'all', wrong: () => 'nothing' },
   sale: earlier('sale'),
   purchase: earlier('purchase'),
+  order: earlier(ORDER),
+  planned: oneOf('4', '6'),
 };
 
 /** An entry that posts with the shop's clock on its day, and the way back that its page offers. */
@@ -62,21 +76,26 @@ interface Kind {
   /** Its path as far as the id. Without it, that of the document below. */
   readonly back: string;
   /** Where it isn't the usual reversal. */
-  takeBack?(shop: Shop, id: string): Promise<Answer>;
+  takeBack?(shop: Shop, id: string, instead?: string): Promise<Answer>;
   /** Where these fields are put right by entering the same once more, and nothing is taken back. */
   readonly corrected?: string;
   correct?(shop: Shop, terms: Terms, day: string, id: string): Promise<Answer>;
+  /** What is never typed wrongly here. */
+  readonly lasting?: true;
 }
 
 const itemOf = ({ ids }: Shop, { goods = '' }: Terms) => ({ product_id: ids[goods] });
 
 export const CLOSED = 'last month closed';
 export const OPENING = 'opening stock';
+/** What brings goods at a price of their own. */
+export const CAME = /purchase|received|opening/;
 
 export const KINDS: Readonly<Record<string, Kind>> = {
   [CLOSED]: {
     fields: '',
     back: '',
+    lasting: true,
     post: async ({ owner }, _, day) => {
       const periods: Answer[] = await owner.get('/fiscal-periods');
       const ended = periods.filter(
@@ -102,6 +121,10 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     },
     correct: ({ owner }, { goods: name, qty: opening_qty, cost: opening_cost }, _, id) =>
       owner.put(`/products/${id}`, { name, opening_qty, opening_cost, purchase_price: opening_cost }),
+    takeBack: async ({ owner }, id) => {
+      const { name } = await owner.get(`/products/${id}`);
+      return owner.put(`/products/${id}`, { name, opening_qty: '0' });
+    },
   },
   purchase: {
     fields: 'goods qty cost supplier place paid',
@@ -115,7 +138,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
         ...(paid !== 'later' && { initial_payment: { amount: total, payment_method: paid } }),
       });
     },
-    takeBack: ({ owner }, id) => owner.post(`/purchases/${id}/reverse`, { with_payments: true }),
+    takeBack: takeBackPurchase,
   },
   sale: {
     fields: 'goods few price customer place paid',
@@ -152,6 +175,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   'order received': {
     fields: 'goods qty cost supplier',
     back: '/purchases',
+    takeBack: takeBackPurchase,
     post: async (shop, { qty, cost: unit_cost, supplier = '', ...terms }, purchase_date) => {
       const items = [{ ...itemOf(shop, terms), qty, unit_cost, tax_percent: '10' }];
       const ordered = { supplier_id: shop.ids[supplier], order_date: purchase_date, items };
@@ -173,17 +197,19 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   'supplier return': {
     fields: 'purchase few',
     back: '/purchase-returns',
-    post: async ({ owner }, { purchase, few: qty }, return_date, idOf) => {
-      const { items } = await owner.get(`/purchases/${idOf(purchase)}`);
-      const goods = items.map(({ product_id }: Answer) => ({ product_id, qty }));
-      return owner.post('/purchase-returns', { purchase_id: idOf(purchase), return_date, items: goods });
+    post: async (shop, { purchase, few = '' }, return_date, idOf) => {
+      const { items, warehouse_id } = await shop.owner.get(`/purchases/${idOf(purchase)}`);
+      for (const { product_id } of items) await needThere(shop, { product_id, warehouse_id }, few);
+      const goods = items.map(({ product_id }: Answer) => ({ product_id, qty: few }));
+      return shop.owner.post('/purchase-returns', { purchase_id: idOf(purchase), return_date, items: goods });
     },
   },
   transfer: {
     fields: 'goods few place',
     back: '/stock-transfers',
-    post: (shop, terms, transfer_date) => {
+    post: async (shop, terms, transfer_date) => {
       const [from, to] = terms.place === 'Shop' ? ['Godown', 'Shop'] : ['Shop', 'Godown'];
+      await needThere(shop, shelfOf(shop, { ...terms, place: from }), terms.few);
       return shop.owner.post('/stock-transfers', {
         ...{ transfer_date, from_warehouse_id: shop.ids[from], to_warehouse_id: shop.ids[to], reason: 'Full' },
         items: [{ ...itemOf(shop, terms), qty: terms.few }],
@@ -193,16 +219,21 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   broken: {
     fields: 'goods few place',
     back: '/stock-adjustments',
-    post: (shop, terms, day) => adjust(shop, terms, day, { qty_delta: `-${terms.few}` }),
+    post: async (shop, terms, day) => {
+      await needThere(shop, shelfOf(shop, terms), terms.few);
+      return adjust(shop, terms, day, { qty_delta: `-${terms.few}` });
+    },
   },
   given: {
     fields: 'goods few place',
     back: '/delivery-challans',
-    post: (shop, terms, dispatch_date) =>
-      shop.owner.post('/delivery-challans', {
+    post: async (shop, terms, dispatch_date) => {
+      await needThere(shop, shelfOf(shop, terms), terms.few);
+      return shop.owner.post('/delivery-challans', {
         ...{ dispatch_date, warehouse_id: shop.ids[terms.place ?? ''], reason: 'Samples' },
         items: [{ ...itemOf(shop, terms), qty: terms.few }],
-      }),
+      });
+    },
   },
   counted: {
     fields: 'goods place seen',
@@ -210,15 +241,19 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     corrected: 'seen',
     /** Its id tells what there was: who counts again knows what came and went since. */
     post: async (shop, terms, day) => {
-      const there = await onHand(shop, terms);
-      await adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
-      return { id: there };
+      const there = await onHand(shop, shelfOf(shop, terms));
+      if (there < 0) throw new RefusedCall(409, { code: 'SOLD_AHEAD' });
+      const { id } = await adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
+      return { id: `${id} ${there}` };
     },
-    correct: async (shop, terms, day, there) =>
-      adjust(shop, terms, day, { counted_qty: String(Number(there) + (await onHand(shop, terms))) }),
+    correct: async (shop, terms, day, id) =>
+      adjust(shop, terms, day, {
+        counted_qty: String(Number(id.split(' ')[1]) + (await onHand(shop, shelfOf(shop, terms)))),
+      }),
+    takeBack: ({ owner }, id) => owner.post(`/stock-adjustments/${id.split(' ')[0]}/reverse`, { reason: 'Wrong' }),
   },
   found: {
-    fields: 'goods few place',
+    fields: 'goods few place said',
     back: '/stock-adjustments',
     post: (shop, terms, day) => adjust(shop, terms, day, { qty_delta: terms.few }),
   },
@@ -242,6 +277,51 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       await owner.post(`/production-completions/${completion}/reverse`, { reason: 'Typed wrongly' });
       return owner.post(`/journal/${issue}/reverse`, {});
     },
+  },
+  [ORDER]: {
+    fields: 'planned place',
+    back: '',
+    lasting: true,
+    post: async ({ owner, ids }, { planned: planned_qty, place = '' }, day) => {
+      const order = await owner.post('/production-orders', {
+        ...{ order_no: `MO-${randomUUID()}`, product_id: ids.Cake, bom_id: ids.recipe, warehouse_id: ids[place] },
+        ...{ planned_qty, planned_start: day, planned_end: day },
+      });
+      return owner.post(`/production-orders/${order.id}/release`);
+    },
+  },
+  'material of an order': {
+    fields: 'order few',
+    back: '/journal',
+    post: async ({ owner, ids }, { order, few }, issue_date, idOf) => {
+      const flour = { product_id: ids.Flour, quantity: String(4 * Number(few)), issue_date };
+      const { journal_entry_id } = await owner.post(`/production-orders/${idOf(order)}/material-issue`, flour);
+      return { id: journal_entry_id };
+    },
+  },
+  'labour on an order': {
+    fields: 'order money',
+    back: '/journal',
+    post: async ({ owner }, { order, money }, entry_date, idOf) => {
+      const hour = { minutes: '60', rate_minor: `${money}00`, entry_date };
+      const { journal_entry_id } = await owner.post(`/production-orders/${idOf(order)}/labor`, hour);
+      return { id: journal_entry_id };
+    },
+  },
+  'part of an order made': {
+    fields: 'order few',
+    back: '/production-completions',
+    post: ({ owner }, { order, few: quantity }, completed_date, idOf) =>
+      owner.post(`/production-orders/${idOf(order)}/complete`, {
+        ...{ quantity, completed_date, zero_cost_reason: 'Its costs come later' },
+      }),
+  },
+  'cost price typed': {
+    fields: 'goods cost',
+    back: '',
+    lasting: true,
+    post: ({ owner, ids }, { goods: name = '', cost: purchase_price }) =>
+      owner.put(`/products/${ids[name]}`, { name, purchase_price }),
   },
   expense: {
     fields: 'account money by',
@@ -350,8 +430,14 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   },
 };
 
+/** The page asks what really came. */
+function takeBackPurchase({ owner }: Shop, id: string, replaced_by = 'nothing'): Promise<Answer> {
+  return owner.post(`/purchases/${id}/reverse`, { with_payments: true, replaced_by });
+}
+
 function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: object): Promise<Answer> {
-  const items = [{ ...itemOf(shop, terms), ...change }];
+  // The page asks what they cost, in case nobody has said so yet.
+  const items = [{ ...itemOf(shop, terms), ...change, unit_cost: terms.said }];
   const warehouse_id = shop.ids[terms.place ?? ''];
   return shop.owner.post('/stock-adjustments', { adjustment_date, warehouse_id, reason: 'Looked', items });
 }
@@ -360,9 +446,24 @@ function pay({ owner, ids }: Shop, party = '', { money, by }: Terms, payment_dat
   return owner.post('/payments', { party_id: ids[party], amount: money, payment_method: by, payment_date, ...more });
 }
 
-async function onHand({ owner, ids }: Shop, { goods = '', place = '' }: Terms): Promise<number> {
+interface Shelf {
+  readonly product_id: string | undefined;
+  readonly warehouse_id: string | undefined;
+}
+
+const shelfOf = ({ ids }: Shop, { goods = '', place = '' }: Terms): Shelf => ({
+  product_id: ids[goods],
+  warehouse_id: ids[place],
+});
+
+/** Only a till moves goods that nobody has entered. */
+async function needThere(shop: Shop, shelf: Shelf, qty: string | undefined): Promise<void> {
+  if ((await onHand(shop, shelf)) < Number(qty)) throw new RefusedCall(409, { code: 'INSUFFICIENT_STOCK' });
+}
+
+async function onHand({ owner }: Shop, { product_id, warehouse_id }: Shelf): Promise<number> {
   const held: Answer[] = await owner.get('/stock/by-location');
-  return Number(held.find((row) => row.product_id === ids[goods] && row.warehouse_id === ids[place])?.qty ?? 0);
+  return Number(held.find((row) => row.product_id === product_id && row.warehouse_id === warehouse_id)?.qty ?? 0);
 }
 
 async function bill({ owner, ids }: Shop, path: string, party = '', unit_price = '', issue_date = '', account = '') {

@@ -1,0 +1,118 @@
+import type { Books } from './books.ts';
+import { ALL, type History, NEVER, type Slip, TWICE } from './live.ts';
+import { PRICE } from './shop.ts';
+import { CAME, OPENING, type Step } from './steps.ts';
+
+/**
+ * What a shopkeeper wouldn't call wrong. Who enters the same goods in another order may sell other ones of them first, so their costs
+ * differ, but each is one that somebody has paid.
+ */
+
+interface Range {
+  readonly least: number;
+  readonly most: number;
+}
+
+/** What one of each goods may have cost: the least and the most that anybody has paid or said. */
+function pricesOf({ steps }: History): ReadonlyMap<string, Range> {
+  const prices = new Map(Object.keys(PRICE).map((goods) => [goods, typedAtFirst(goods)]));
+  let labour = 0;
+  for (const { terms } of steps) {
+    const { goods = '', cost = terms.said, order, money = '0' } = terms;
+    if (cost) prices.get(goods)?.push(Number(cost));
+    if (order) labour += Number(money);
+  }
+  const flour = prices.get('Flour') ?? [];
+  // Labour may be all that went into a cake so far, or all into one.
+  const isBegun = steps.some(({ terms }) => terms.order);
+  prices.get('Cake')?.push(isBegun ? 0 : 2 * Math.min(...flour), 2 * Math.max(...flour) + labour);
+  return new Map(Array.from(prices, ([goods, paid]) => [goods, { least: Math.min(...paid), most: Math.max(...paid) }]));
+}
+
+const typedAtFirst = (goods: string): number[] => (goods === 'Tea' ? [] : [Number(PRICE[goods]?.(0))]);
+
+const PLACES = ['Main store', 'Godown'];
+
+/** The same for all that was entered. Where only a mistake told a price, none was known. */
+const rangesOf = (history: History, meant: History): [string, Range][] => {
+  const known = pricesOf(meant);
+  return Array.from(pricesOf(history), ([goods, { least, most }]) => [
+    goods,
+    { least: Number.isFinite(known.get(goods)?.least) ? least : 0, most: Math.max(0, most) },
+  ]);
+};
+
+/** Goods of which one is worth more or less than anybody has ever paid or said. */
+export function whatNobodyPaid(history: History, meant: History, books: Books): string[] {
+  const figures = books.get('in the end') ?? new Map<string, number>();
+  const wrong: string[] = [];
+  for (const [goods, { least, most }] of rangesOf(history, meant)) {
+    const check = (what: string, qty: number, cost: number, costed = qty) => {
+      const bounds = [least * costed, most * qty];
+      if (cost < Math.min(...bounds) - 0.05 || cost > Math.max(...bounds) + 0.05) {
+        wrong.push(`${what} of ${qty} ${goods}: ${cost}, where one cost ${least} to ${most}`);
+      }
+    };
+    const sold = (what: string) => figures.get(`Sales by Item, ${what} of ${goods}`);
+    const [qty = 0, revenue = 0, profit] = [sold('qty'), sold('revenue'), sold('profit')];
+    // What came back before anybody knew its cost has none.
+    const returned = history.steps.filter(({ kind }) => kind === 'customer return').length;
+    if (profit !== undefined) check('cost of sales', qty, revenue - profit, Math.max(0, qty - returned));
+    for (const place of PLACES) {
+      const worth = figures.get(`worth of ${goods} in ${place}`) ?? 0;
+      check(`worth in ${place}`, figures.get(`${goods} in ${place}`) ?? 0, worth);
+    }
+  }
+  return wrong;
+}
+
+/** By how much costs may differ: by the prices of so many goods as could be others. */
+export function freedomOf(history: History, meant: History, slip: Slip, books: Books): number {
+  const { steps } = history;
+  const typed = steps.find(({ no }) => no === slip.no);
+  const its = steps.find(({ no }) => String(no) === (typed?.terms.sale ?? typed?.terms.purchase)) ?? typed;
+  const isOpen = (step: Step) =>
+    // It leaves again, when others lie there.
+    (step === typed && !CAME.test(step.kind)) ||
+    // It costs as much as the others that lie there.
+    step.kind === 'found' ||
+    // While nothing stands for some goods, their place is taken by those that come next.
+    (slip.anewAfter > slip.backAfter && !CAME.test(step.kind));
+  // Work on an order may be borne by what is made of it already, or wait for the rest.
+  const order = typed?.terms.order;
+  const work = meant.steps.filter(({ terms }) => order && terms.order === order);
+  let freedom = work.reduce((total, { terms }) => total + Number(terms.money ?? 0), 0);
+  for (const [goods, { least, most }] of rangesOf(history, meant)) {
+    let others = 0;
+    for (const step of steps.filter(isOpen)) {
+      const { terms, kind } = step === typed && its ? { ...its, kind: step.kind } : step;
+      if (terms.goods === goods) others += Number(terms.few ?? 1);
+      if (kind === 'made' && goods === 'Flour') others += 2 * Number(terms.few);
+    }
+    // Of those that are missing, nobody knows yet what they cost.
+    for (const place of PLACES) others += Math.max(0, -(books.get('in the end')?.get(`${goods} in ${place}`) ?? 0));
+    freedom += (most - least) * others;
+  }
+  return freedom;
+}
+
+/**
+ * Whether goods were counted for the first time between the slip and its end, and it changes how many there are. Who takes it back
+ * then is told that the goods go back to the shelf, and counts again.
+ */
+export function isCountedSince({ steps }: History, { no, field, backAfter, anewAfter }: Slip): boolean {
+  const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place'].includes(field);
+  return steps.some((step) => {
+    if (step.kind !== OPENING || step.terms.goods !== 'Tea') return false;
+    const [isBack, isAnew] = [backAfter >= step.no, anewAfter >= step.no];
+    return field === ALL || (step.no > no && (isMoved ? isBack || isAnew : isBack !== isAnew));
+  });
+}
+
+/** What is found of goods that nobody had entered was there from the first day, or wasn't: two accounts, and nobody can tell. */
+export function alikeFor({ steps }: History, { no }: Slip): string[] | undefined {
+  const ofTea = steps.filter(({ terms }) => terms.goods === 'Tea');
+  const isUnentered = (found: Step) =>
+    !ofTea.some((step) => step.no < found.no && step.no !== no && CAME.test(step.kind));
+  return ofTea.some((step) => /found|counted/.test(step.kind) && isUnentered(step)) ? ['3900', '5100'] : undefined;
+}
