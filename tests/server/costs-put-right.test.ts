@@ -236,6 +236,22 @@ test.for(METHODS)('%s: nothing is left of goods that were sold ahead, once all i
   expectLayersAgree(room);
 });
 
+test.for(METHODS)(
+  '%s: an empty shelf is worth nothing where a return and a purchase were taken back before the right one came',
+  async (method) => {
+    const room = await openStockroom(method);
+    room.call.book.run('UPDATE products SET cost_price_minor = 1000');
+    const hand = hands(room);
+    const sale = hand.sellAhead(4, 'main');
+    const wrong = hand.buy(4, 900);
+    sale.giveBack(1)();
+    wrong();
+    hand.buy(4, 900);
+    expect(booksOf(room)).toMatchObject({ accounts: { 1200: 0, 5000: 3600 }, shelves: [[0, 0]] });
+    expectLayersAgree(room);
+  },
+);
+
 test('nothing costs less than nothing where a place sold more than it had of averaged goods', async () => {
   const room = await openStockroom('WAC');
   const hand = hands(room);

@@ -3,17 +3,14 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { settingsMigration } from '../../server/business/settings.ts';
-import { bankingMigration } from '../../server/ledger/banking/banking-migration.ts';
-import { complianceMigration } from '../../server/ledger/compliance/cases.ts';
 import { createMaster } from '../../server/ledger/masters.ts';
 import { createProduct } from '../../server/ledger/products.ts';
-import { billingsMigration } from '../../server/ledger/sales/billing.ts';
-import { deliveredGoodsMigration } from '../../server/ledger/sales/delivered-goods.ts';
 import { mainPlace } from '../../server/ledger/stock/stock.ts';
-import { ukEvidenceMigration } from '../../server/ledger/uk/evidence.ts';
+import { migrationsOf, readFamilies } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
 import type { Method } from './storekeeper.ts';
+
+const MIGRATIONS = migrationsOf(await readFamilies());
 
 export const TODAY = '2026-03-10';
 
@@ -22,14 +19,7 @@ export type Stockroom = Awaited<ReturnType<typeof openStockroom>>;
 /** A shop with one product and two places, without a server around it. */
 export async function openStockroom(method: Method) {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
-  const businesses = createBusinesses(folder, [
-    settingsMigration,
-    bankingMigration,
-    ukEvidenceMigration,
-    complianceMigration,
-    billingsMigration,
-    deliveredGoodsMigration,
-  ]);
+  const businesses = createBusinesses(folder, MIGRATIONS);
   onTestFinished(async () => {
     businesses.close();
     await rm(folder, { recursive: true });

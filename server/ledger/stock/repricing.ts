@@ -30,11 +30,13 @@ export function reprice(
   const lived = liveThrough(meant, terms);
   const posted = new Map<string, bigint>();
   const changes = new Map<string, bigint>();
-  for (const { id, sourceId, qty, worthMinor, cameBy, hasOwnCost } of meant) {
+  const otherThan = ({ id, worthMinor }: Step) => worthMinor - (before.get(id) ?? lived.worth.get(id) ?? worthMinor);
+  const isCancelled = cancelledBy(meant, otherThan);
+  for (const step of meant) {
+    const { id, sourceId, qty, worthMinor, cameBy, hasOwnCost } = step;
     const is = lived.worth.get(id) ?? worthMinor;
-    const was = before.get(id) ?? is;
     // Books of earlier releases may have charged another cost. That difference stays, unless the cost would fall below zero.
-    const other = keptOf(worthMinor - was, ahead.get(id), lived.ahead.get(id));
+    const other = isCancelled(step) ? 0n : keptOf(otherThan(step), ahead.get(id), lived.ahead.get(id));
     const alone = hasOwnCost ? worthMinor : (is + other) * qty < 0n ? is : is + other;
     const now = cameBy ? -(posted.get(cameBy) ?? -alone) : alone;
     posted.set(id, now);
@@ -63,6 +65,16 @@ function keptOf(difference: bigint, before: Goods | undefined, now: Goods | unde
   if (!before) return difference;
   if (!now || magnitude(costOfSome(before, now.qty) - now.costMinor) > 1n) return 0n;
   return divRound(difference * now.qty, before.qty);
+}
+
+/** Tells the movements of documents whose difference to the calculated cost was taken back together with them. */
+function cancelledBy(steps: readonly Step[], differenceOf: (step: Step) => bigint): (step: Step) => boolean {
+  const sums = new Map(steps.filter(({ type }) => type === 'reversal').map(({ sourceId }) => [sourceId, 0n]));
+  for (const step of steps) {
+    const sum = sums.get(step.sourceId);
+    if (sum !== undefined) sums.set(step.sourceId, sum + differenceOf(step));
+  }
+  return ({ sourceId }) => sums.get(sourceId) === 0n;
 }
 
 /** Builds the layers of a product anew, at the costs that its movements already have. */
@@ -103,16 +115,12 @@ function keepLayers(book: SqliteLike, productId: string, kept: Kept): void {
   const taken = kept.draws.filter(({ qty }) => qty > 0n);
   const ahead = taken.filter(({ layer }) => layer.qty < 0n);
   const drawOf = new Map([...taken, ...ahead].map((draw) => [draw.stepId, draw]));
-  const moreOf = (id: string) => (kept.posted.get(id) ?? 0n) - (kept.worth.get(id) ?? 0n);
-  const undone = new Map(kept.steps.filter(({ type }) => type === 'reversal').map(({ sourceId }) => [sourceId, 0n]));
-  for (const { id, sourceId } of kept.steps) {
-    const sum = undone.get(sourceId);
-    if (sum !== undefined) undone.set(sourceId, sum + moreOf(id));
-  }
-  for (const { id, sourceId, placeId } of kept.steps) {
-    const more = moreOf(id);
-    // A document and its reversal cancel out.
-    if (more === 0n || undone.get(sourceId) === 0n) continue;
+  const moreOf = ({ id }: Step) => (kept.posted.get(id) ?? 0n) - (kept.worth.get(id) ?? 0n);
+  const isCancelled = cancelledBy(kept.steps, moreOf);
+  for (const step of kept.steps) {
+    const { id, placeId } = step;
+    const more = moreOf(step);
+    if (more === 0n || isCancelled(step)) continue;
     const draw = drawOf.get(id);
     if (draw) draw.costMinor -= more;
     if (draw && draw.layer.qty < 0n) draw.layer.costMinor += more;
