@@ -100,6 +100,7 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   // A second drawer counts as soon as there is one.
   await page.locator('#p-coa').getByRole('button', { name: 'New' }).click();
   const form = page.locator('#formSheet');
+  await form.getByLabel('Sub-classification').selectOption('Bank & Cash');
   await form.getByLabel('Account name').fill('Petty Cash');
   await form.getByRole('button', { name: 'Save' }).click();
   await page.locator('#coaTable').getByRole('button', { name: 'Petty Cash' }).waitFor();

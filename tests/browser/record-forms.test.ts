@@ -85,7 +85,7 @@ test('records are entered offline, and reach the server with what they post', as
   await toast(page, 'Van added to the register');
   await enter(page, 'employee', { name: 'Sana', basic: '40000' });
   await toast(page, 'Sana added to payroll');
-  await enter(page, 'account', { name: 'Petty Cash' });
+  await enter(page, 'account', { sub: 'Bank & Cash', name: 'Petty Cash' });
   await toast(page, 'Asset account 1020 created');
 
   const { owner } = shop;
@@ -203,7 +203,7 @@ test('two people enter goods and accounts at once, and each keeps what he entere
     await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
     await enter(page, 'item', item);
     await expect.poll(() => page.evaluate(() => globalThis.D?.items.length)).toBe(2);
-    await enter(page, 'account', { name: account, opening: '1000' });
+    await enter(page, 'account', { sub: 'Bank & Cash', name: account, opening: '1000' });
     await page.waitForSelector('#formSheet:not(.on)', { state: 'attached' });
   }
   for (const { page } of people) await page.context().setOffline(false);
