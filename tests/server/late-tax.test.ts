@@ -112,3 +112,20 @@ test.for([7, 42])('whatever comes late, each tax is in exactly one return (seed 
     .reduce((sum, { d, c }) => sum + Math.round(100 * (Number(c) - Number(d))), 0);
   expect(inReturns).toBe(onAccounts);
 });
+
+test('what an older backup lacks and is entered again stays in the return that was filed with it', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
+  await register(owner, { STD: '18' }, '2025-12-01');
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
+  const items = [{ product_id, qty: '1', unit_price: '100', tax_rate_ppm: 180_000, tax_code: 'STD' }];
+  const sell = () => owner.post('/sales', { sale_date: '2026-03-10', items });
+  const backup = await owner.get('/backup');
+  await sell();
+  await file(owner, '2026-03');
+  await owner.post('/backup/restore', { backup, confirm: true });
+  await sell();
+  expect(await returnOf(owner, '2026-03')).toMatchObject({ net_tax: '18.00' });
+  expect(await returnOf(owner, '2026-04')).toMatchObject({ net_tax: '0.00' });
+});

@@ -1,6 +1,7 @@
 import { recordChange } from '../../business/audit.ts';
 import type { Call } from '../../http/route.ts';
 import { raiseEpoch } from '../sync/epoch.ts';
+import { outliveFilings } from '../tax/late-tax.ts';
 import { bookTables, withoutGuards } from './book-tables.ts';
 
 /** What a business goes on with after it has cleared its books: its accounts with their groups, its places, taxes and rules, and what it has to account for. */
@@ -18,6 +19,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_tax_reviews',
   'server_replaced_taxes',
   'server_named_ends',
+  'server_resumed_rates',
   'payroll_tax_rules',
   'server_leave_types',
   'server_production_settings',
@@ -25,6 +27,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_withholding_rules',
   'server_uk_tax_reference',
   'server_compliance_versions',
+  'server_outlived_filings',
   'fx_rates',
   'server_field_stamps',
   'server_ledger',
@@ -46,6 +49,11 @@ export function resetBooks(call: Call): { data_epoch: number; rows_removed: numb
       book.run(`DELETE ${rows}`);
     }
   });
+  const filed = book.all("SELECT case_id FROM server_compliance_versions WHERE state = 'filed'");
+  outliveFilings(
+    book,
+    filed.map(({ case_id }) => String(case_id)),
+  );
   const data_epoch = raiseEpoch(call);
   recordChange(call, { entity: 'books', id: tenant.id, action: 'erase', after: { rows: removed } });
   return { data_epoch, rows_removed: removed };

@@ -9,6 +9,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { findMaster } from '../masters.ts';
 import { readParty } from '../parties.ts';
 import { wake } from '../sync/listeners.ts';
+import { outliveFilings } from '../tax/late-tax.ts';
 import { needSame } from '../versions.ts';
 import { eraseContact, needNoHold } from './erase-contact.ts';
 import { type CaseData, findWorkflow, nextStates, readCaseData, type Workflow } from './workflows.ts';
@@ -77,7 +78,15 @@ export function keepRecorded({ book }: Pick<ReadCall, 'book'>): () => void {
   const versions = book
     .all('SELECT * FROM server_compliance_versions ORDER BY seq')
     .map(({ seq: _, ...version }) => version);
-  return () => insertAll(book, 'server_compliance_versions', {}, versions, 'ON CONFLICT DO NOTHING');
+  return () => {
+    const there = new Set(book.all('SELECT id FROM server_compliance_versions').map(({ id }) => id));
+    insertAll(book, 'server_compliance_versions', {}, versions, 'ON CONFLICT DO NOTHING');
+    const later = versions.filter(({ id, state }) => state === 'filed' && !there.has(id));
+    outliveFilings(
+      book,
+      later.map(({ case_id }) => String(case_id)),
+    );
+  };
 }
 
 /** Erasing somebody's contact details is a stage of its own: it needs the password, and has another address. */

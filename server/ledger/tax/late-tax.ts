@@ -25,14 +25,29 @@ export const lateTaxMigration: Migration = {
   },
 };
 
+export const outlivedFilingsMigration: Migration = {
+  id: '2027-01-01 filings outlived',
+  sql: `
+    -- What was filed by books that were cleared since, or replaced by an older backup: what is entered again was in it.
+    CREATE TABLE server_outlived_filings (case_id TEXT PRIMARY KEY) WITHOUT ROWID`,
+};
+
+/** To be called once other books have taken the place of those by which these were filed. */
+export function outliveFilings(book: SqliteLike, caseIds: readonly string[]): void {
+  for (const id of caseIds) book.run('INSERT INTO server_outlived_filings VALUES (?) ON CONFLICT DO NOTHING', [id]);
+}
+
 /** The days whose return is filed, for a question. */
 export const FILED_RETURNS = `
-  SELECT data ->> '$.period_start' AS first_day, data ->> '$.period_end' AS last_day FROM server_compliance_cases
+  SELECT data ->> '$.period_start' AS first_day, data ->> '$.period_end' AS last_day, case_id FROM server_compliance_cases
     WHERE kind = 'filing_evidence' AND state IN ('filed', 'acknowledged')
-  UNION SELECT from_day, to_day FROM server_uk_vat_reported`;
+  UNION SELECT from_day, to_day, '' FROM server_uk_vat_reported`;
 
+/** Those for whose days something can come late. */
 export const filedReturns = (book: SqliteLike): FiledReturn[] =>
-  book.all(FILED_RETURNS).map(({ first_day, last_day }) => ({ from: String(first_day), to: String(last_day) }));
+  book
+    .all(`SELECT * FROM (${FILED_RETURNS}) WHERE case_id NOT IN (SELECT case_id FROM server_outlived_filings)`)
+    .map(({ first_day, last_day }) => ({ from: String(first_day), to: String(last_day) }));
 
 /** The ids of the entries whose tax counts in a period, `?2` to `?3`. */
 export const TAXED_ENTRIES = `
