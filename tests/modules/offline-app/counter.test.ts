@@ -102,7 +102,7 @@ test('what people hand over, and what they get back', () => {
 test.each([
   ['within the limit', 600_000, '1000000', 300_000n, { available: 400_000n, after: 900_000n, meter: 90 }, null, null],
   ['rounded up', 600_000, '1000000', 305_000n, { meter: 91 }, null, null],
-  ['over the limit', 600_000, '1000000', 500_000n, { over: true, meter: 100 }, /exceeded/, null],
+  ['over the limit', 600_000, '1000000', 500_000n, { over: true, meter: 100 }, /over the credit limit/, null],
   ['without a limit, out of an advance', -50_000, null, 50_000n, { over: false, meter: 0 }, null, null],
   ['without a limit', -50_000, null, 50_001n, { over: true }, /no credit limit/, /no credit limit/],
 ])('a bill on account %s', (_case, balance, clm, total, state, forCashier, forOwner) => {
