@@ -5,6 +5,7 @@ import { openBriefReads, openReadsApart } from './http/apart.ts';
 import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
 import { openFairTurns } from './http/fair-turns.ts';
+import { openLaterSteps } from './http/later-steps.ts';
 import { phoneAccess } from './http/origin.ts';
 import { registerRoutes } from './http/register-routes.ts';
 import type { Family } from './http/route.ts';
@@ -81,10 +82,12 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const briefReads = openBriefReads(routes, options.readingThread);
   const turns = openFairTurns();
   const writesApart = openWritesApart(routes, { dataDir, businesses, turns }, options.readingThread);
+  const later = openLaterSteps(turns, now);
   const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;
   const end = async () => {
     webhookPost?.close();
+    later.close();
     await app.close();
     // Each waits for the statement that is in hand.
     await Promise.all([readsApart, briefReads, writesApart, copies].map((threads) => threads.close()));
@@ -102,7 +105,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    const threads = { readsApart, briefReads, writesApart, turns };
+    const threads = { readsApart, briefReads, writesApart, turns, later };
     registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, ...threads });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});

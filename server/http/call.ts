@@ -16,6 +16,7 @@ import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
 import { refusalOf } from './errors.ts';
 import type { FairTurns } from './fair-turns.ts';
+import type { LaterSteps } from './later-steps.ts';
 import { readBody } from './read.ts';
 import { type Refusal, refuse } from './refusal.ts';
 import {
@@ -45,6 +46,7 @@ export interface Services {
   readonly turns: FairTurns;
   readonly beginDay: DailyWork;
   readonly copies: Copies;
+  readonly later: LaterSteps;
 }
 
 const JSON_TYPE = 'application/json; charset=utf-8';
@@ -92,6 +94,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       }),
   });
   services.copies.renew(tenant.id);
+  services.later.goOn(tenant);
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
   // A repeat gets its answer before anything is asked again: what was accepted stays accepted.
   const known = submission && acceptedAnswer(tenant.book, submission);
@@ -104,6 +107,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       commit({ ...open, book: tenant.book, tenant, today, session, warnings }, submission, work),
     );
     answer = written.answer;
+    services.later.goOn(tenant);
     return written.value;
   };
   return oneAtATime(tenant.id, submission, async () => {

@@ -16,6 +16,7 @@ import { goodsTextsMigration } from '../ledger/goods-texts.ts';
 import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
+import { goodsAheadMigration } from '../ledger/stock/far-ahead.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
 import { pastCostsMigration } from '../ledger/stock/past-costs.ts';
 import {
@@ -184,4 +185,5 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
       ) WITHOUT ROWID;`,
   },
   pastCostsMigration,
+  goodsAheadMigration,
 ];

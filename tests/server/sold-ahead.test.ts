@@ -170,9 +170,10 @@ test('what thousands of goods had cost is put right by every door, and a repeat 
   for (let sold = 0; sold < 3; sold += 1) await till.do(soldInLines(id, 400));
   const cost = async () => (await balances(owner, '5000'))[0];
   await till.do(['product', { id, cost_price_minor: 3000, field_hlc: { cost_price_minor: till.stamp() } }]);
-  expect(await cost()).toBe('36000.00');
+  // The first get their cost at once, and the others while the shop goes on.
+  await expect.poll(cost, { timeout: 30_000 }).toBe('36000.00');
   const wrong = await buy(owner, id, '2000', '10');
-  expect(await cost()).toBe('12000.00');
+  await expect.poll(cost, { timeout: 30_000 }).toBe('12000.00');
 
   const body = { id: randomUUID(), reason: 'Mistake', with_payments: true };
   const key = { 'idempotency-key': randomUUID() };
@@ -184,6 +185,29 @@ test('what thousands of goods had cost is put right by every door, and a repeat 
   expect([await approve(), await undo()]).toEqual([approved, approved]);
   await expectAgreement(owner);
 });
+
+test.for(['FIFO', 'WAC'])(
+  '%s: what thousands of sales wait for comes to them in steps, whatever else is posted meanwhile',
+  async (costing_method, { server }) => {
+    const owner = await server.signUp({ currency: 'PKR' });
+    await owner.put('/settings/costing-method', { costing_method });
+    const { id } = await owner.post('/products', { name: 'Chai', negative_stock: 'allow' });
+    const till = device(owner);
+    for (let sold = 0; sold < 1200; sold += 200) {
+      await till.do(...Array.from({ length: 200 }, () => soldInLines(id, 1)));
+    }
+    const cost = async () => (await balances(owner, '5000'))[0];
+    await buy(owner, id, '300', '10');
+    await buy(owner, id, '400', '20');
+    await till.do(soldInLines(id, 1));
+    const wrong = await buy(owner, id, '5000', '500');
+    await owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Mistake' });
+    await buy(owner, id, '1000', '30');
+    // 300 at 10, 400 at 20 and 501 at 30.
+    await expect.poll(cost, { timeout: 30_000 }).toBe('26030.00');
+    await expectAgreement(owner);
+  },
+);
 
 test('a purchase that is told in words is shown before it is posted, also of what was sold thousands of times before it came', async ({
   server,

@@ -9,6 +9,8 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followingMaterial, workAccountOf } from '../production/made-goods.ts';
+import { nextAhead } from './far-ahead.ts';
+import { takeStep } from './goods-ahead.ts';
 import { reprice } from './repricing.ts';
 import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
@@ -60,6 +62,16 @@ export function postLateCosts(call: LedgerCall): void {
   }
   for (const goods of others.values()) postCost(call, goods);
   if (sold.length > 0) postSold(call, sold);
+}
+
+/** Does the next step for goods that thousands of sales wait for. */
+export function settleNext(call: LedgerCall): void {
+  call.book.transaction(() => {
+    const productId = nextAhead(call.book);
+    if (productId === undefined) return;
+    takeStep(call.book, productId);
+    postLateCosts(call);
+  });
 }
 
 /** Added up, so that a document and its reversal on the same day cancel out. */

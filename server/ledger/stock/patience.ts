@@ -30,4 +30,19 @@ export function needPatience(book: SqliteLike, movements: number): void {
   left.set(book, rest - movements);
 }
 
+/** Does work unless it would go through more movements than others can wait for. Then nothing is done, and the answer is false. */
+export function ifSoon(book: SqliteLike, work: () => void): boolean {
+  const isWaitedFor = left.has(book);
+  if (!isWaitedFor) left.set(book, MOST);
+  try {
+    work();
+    return true;
+  } catch (error) {
+    if (needsThread(error)) return false;
+    throw error;
+  } finally {
+    if (!isWaitedFor) left.delete(book);
+  }
+}
+
 export const needsThread = (error: unknown): boolean => error instanceof Refusal && error.code === TOO_LONG;

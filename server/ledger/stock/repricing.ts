@@ -2,6 +2,7 @@ import { insert, insertAll } from '../../../packages/database/insert.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude } from '../../../packages/shared/decimal.ts';
 import { asMeant, readSteps } from './as-meant.ts';
+import { settleRest } from './goods-ahead.ts';
 import { costOfSome, type Goods, type Layer, type Lived, liveThrough, type Step, type Terms } from './lived-through.ts';
 import { needPatience } from './patience.ts';
 import { fromTheFirst, sinceSettled } from './since-settled.ts';
@@ -16,6 +17,7 @@ export function reprice(
   grown: ReadonlyMap<string, bigint> = new Map(),
   typedBefore?: Terms['typedMinor'],
 ): void {
+  settleRest(book, productId);
   const news = new Set(book.all('SELECT movement_id FROM server_uncounted_movements').map((row) => row.movement_id));
   const { steps, isAll, ...terms } = sinceSettled(book, productId, { news, grown });
   needPatience(book, steps.length);

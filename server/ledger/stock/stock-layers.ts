@@ -3,7 +3,10 @@ import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { costingMethod } from './costing-method.ts';
+import { isSettledInSteps, maySettleInSteps } from './far-ahead.ts';
+import { beginSteps, coverFirst } from './goods-ahead.ts';
 import { type Goods, take } from './lived-through.ts';
+import { ifSoon } from './patience.ts';
 import { layProduct, reprice } from './repricing.ts';
 import { leftBefore } from './since-settled.ts';
 
@@ -189,10 +192,23 @@ export function countMovements(book: SqliteLike): void {
     );
     const movement = row && movementOf(book, row);
     if (movement && !(movement.qty > 0n ? bringIn(book, movement) : takeOut(book, movement))) {
-      reprice(book, movement.productId);
+      if (movement.qty < 0n || !coverInSteps(book, movement)) reprice(book, movement.productId);
     }
     book.run('DELETE FROM server_uncounted_movements WHERE id = ?', [id]);
   }
+}
+
+/** Of goods that thousands of sales wait for, the first get their cost now and the others soon. False if there are fewer. */
+function coverInSteps(book: SqliteLike, movement: Movement): boolean {
+  const { productId } = movement;
+  if (isSettledInSteps(book, productId)) coverFirst(book, productId);
+  else {
+    if (!maySettleInSteps(book, productId)) return false;
+    if (ifSoon(book, () => reprice(book, productId))) return true;
+  }
+  bringIn(book, movement, { isCovering: false });
+  beginSteps(book, productId, { qty: movement.qty, costMinor: movement.valueMinor });
+  return true;
 }
 
 function movementOf(book: SqliteLike, row: SqlRow): Movement {
@@ -228,7 +244,9 @@ export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string):
 function takeOut(book: SqliteLike, movement: Movement): boolean {
   if (movement.isMistake) return false;
   if (movement.undoing && heldNow(book, movement.productId, movement.placeId).qty < -movement.qty) return false;
-  const parts = take(openLayers(book, movement, movement.undoing), -movement.qty);
+  // Where earlier sales still wait for what has come, this one waits behind them.
+  const isBehind = !movement.undoing && isSettledInSteps(book, movement.productId);
+  const parts = isBehind ? [] : take(openLayers(book, movement, movement.undoing), -movement.qty);
   const { missing, rest } = leftOf(parts, -movement.qty, -movement.valueMinor);
   if (missing > 0n) {
     const id = layerFor(book, movement, { isShort: true });
@@ -255,20 +273,20 @@ function takeOut(book: SqliteLike, movement: Movement): boolean {
  * Puts goods into the layers, returned ones into those from which they came. False, with nothing changed, where some were sold
  * before these came, or anywhere before a cost was known: those sales must get the real cost.
  */
-function bringIn(book: SqliteLike, movement: Movement): boolean {
+function bringIn(book: SqliteLike, movement: Movement, { isCovering = true } = {}): boolean {
   const { undoing, productId, placeId } = movement;
   const isUncosted = book.get(
     `SELECT 1 FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0 AND d.cost_minor = 0
      WHERE l.product_id = ? AND l.qty < 0 LIMIT 1`,
     [productId],
   );
-  if (isUncosted && movement.valueMinor > 0n) return false;
+  if (isCovering && isUncosted && movement.valueMinor > 0n) return false;
   const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
   const ahead = book.get('SELECT id, qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty < 0', [
     productId,
     placeId,
   ]);
-  if (ahead) {
+  if (ahead && isCovering) {
     const back = sum(parts.filter(({ layerId }) => layerId === Number(ahead.id)).map(({ qty }) => qty));
     const held = heldNow(book, productId, placeId).qty + movement.qty - back;
     if (BigInt(Number(ahead.qty)) + back < 0n && held > 0n) return false;
@@ -338,7 +356,7 @@ export function change(book: SqliteLike, table: string, id: number, qty: bigint,
 }
 
 /** Read one by one: mostly the first is enough. */
-function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generator<LayerPart> {
+export function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generator<LayerPart> {
   const { productId, placeId } = shelf;
   const back = undoing && !isAveraged(book) ? givenBack(book, shelf, undoing.undone) : [];
   yield* back;

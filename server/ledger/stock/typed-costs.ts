@@ -1,8 +1,12 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../../packages/shared/business-day.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import type { LedgerCall } from '../feed.ts';
+import { maySettleInSteps } from './far-ahead.ts';
+import { beginSteps } from './goods-ahead.ts';
 import { correctPastCosts, keepPastCost, typedCosts } from './past-costs.ts';
+import { ifSoon } from './patience.ts';
 import { reprice } from './repricing.ts';
 import { countMovements } from './stock-layers.ts';
 
@@ -26,7 +30,11 @@ export function costSoldAhead(call: LedgerCall, productId: string, before: SqlRo
     return;
   }
   countMovements(book);
-  reprice(book, productId, undefined, typedCosts(book, productId, old));
+  const correct = () => reprice(book, productId, undefined, typedCosts(book, productId, old));
+  if (old > 0n || !maySettleInSteps(book, productId)) correct();
+  else if (!ifSoon(book, correct)) {
+    beginSteps(book, productId, { qty: QTY_SCALE, costMinor: BigInt(Number(product?.typed)) });
+  }
 }
 
 /** Corrects a cost that was a mistake from its first day on, also where goods were sold at it that hadn't come. */

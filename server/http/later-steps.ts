@@ -1,0 +1,50 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { businessDay } from '../../packages/shared/business-day.ts';
+import { nextAhead } from '../ledger/stock/far-ahead.ts';
+import { settleNext } from '../ledger/stock/late-costs.ts';
+import type { Tenant } from '../store/businesses.ts';
+import type { FairTurns } from './fair-turns.ts';
+import { Refusal } from './refusal.ts';
+
+/** Does what a write has left for later, in short steps behind what people ask for. */
+export interface LaterSteps {
+  /** Told at each request, and after each write. */
+  goOn(tenant: Tenant): void;
+  close(): void;
+}
+
+export function openLaterSteps(turns: FairTurns, now: () => number): LaterSteps {
+  const busy = new Set<string>();
+  let isClosed = false;
+
+  async function work(tenant: Tenant): Promise<void> {
+    const { id, book, timezone } = tenant;
+    busy.add(id);
+    try {
+      for (let took = 0; nextAhead(book) !== undefined; ) {
+        // Half of the time is left to others.
+        await wait(took, undefined, { ref: false });
+        await turns.wait(id);
+        if (isClosed) return;
+        const begun = performance.now();
+        const moment = new Date(now());
+        settleNext({ book, tenant, now: moment, today: businessDay(moment, timezone) });
+        took = performance.now() - begun;
+      }
+    } catch (error) {
+      // The book says what is still to be done, for the next request. A refusal means that another thread has it now.
+      if (!(error instanceof Refusal)) console.error(`The costs of the business ${id} wait:`, error);
+    } finally {
+      busy.delete(id);
+    }
+  }
+
+  return {
+    goOn(tenant) {
+      if (!busy.has(tenant.id)) void work(tenant);
+    },
+    close() {
+      isClosed = true;
+    },
+  };
+}

@@ -1,0 +1,32 @@
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import type { Migration } from '../../store/migrations.ts';
+
+/**
+ * Products of which so much was sold before it came that a purchase can't give all those sales their cost at once. It begins with
+ * the first, and the others follow in steps, between which the shop goes on: its layers say what is still to be done.
+ */
+export const goodsAheadMigration: Migration = {
+  // Its id stands before that of the first step that asks for costs.
+  id: '2026-12-27 goods sold far ahead',
+  sql: `CREATE TABLE server_goods_ahead (
+    product_id TEXT PRIMARY KEY,
+    -- What was first paid for them: that is the cost of what was sold before any was known.
+    unit_cost_minor INTEGER NOT NULL,
+    -- The last draw that has got it, and its layer.
+    layer_id INTEGER NOT NULL DEFAULT 0,
+    draw_id INTEGER NOT NULL DEFAULT 0
+  ) WITHOUT ROWID`,
+};
+
+export const isSettledInSteps = (book: SqliteLike, productId: string): boolean =>
+  book.get('SELECT 1 FROM server_goods_ahead WHERE product_id = ?', [productId]) !== undefined;
+
+/** Where goods were moved to another place before they came, the cost of what was sold there can't be told step by step. */
+export const maySettleInSteps = (book: SqliteLike, productId: string): boolean =>
+  !book.get("SELECT 1 FROM stock_movements WHERE source_type = 'stock_transfer' AND +product_id = ? LIMIT 1", [
+    productId,
+  ]);
+
+/** The next product of a business for which there is something to do. */
+export const nextAhead = (book: SqliteLike): string | undefined =>
+  book.get('SELECT product_id AS id FROM server_goods_ahead LIMIT 1')?.id as string | undefined;
