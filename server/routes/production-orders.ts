@@ -20,7 +20,7 @@ import {
   readProductionOrder,
   releaseProductionOrder,
 } from '../ledger/production/production-orders.ts';
-import { exactAboveZero, minor } from '../ledger/read-amounts.ts';
+import { exact, exactAboveZero, minor } from '../ledger/read-amounts.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What is being made, and what it costs. */
@@ -76,6 +76,8 @@ const completion = record({
   currency,
 });
 
+const closing = record({ id: optional(id), spoilt_qty: optional(exact(4)) });
+
 const reversal = record({ id: optional(id), reason: text(500, { min: 8 }), expected_reversal_date: optional(day) });
 
 export default defineRoutes(
@@ -103,8 +105,8 @@ export default defineRoutes(
     return readProductionOrder(call, call.params.id).production_order;
   }),
 
-  post('/production-orders/:id/close', (call) => {
-    closeProductionOrder(call, call.params.id);
+  post('/production-orders/:id/close', { body: closing }, (call) => {
+    closeProductionOrder(call, call.params.id, BigInt(call.body.spoilt_qty ?? 0));
     return readProductionOrder(call, call.params.id).production_order;
   }),
 

@@ -71,7 +71,10 @@ test('tables of four materials, half of them finished at the end of the month, c
   for (const [at, [name, , , quantity, scrap]] of MATERIALS.entries()) {
     if (at > 0) await press(form, 'Add component');
     const line = form.getByRole('group', { name: `Line ${at + 1}` });
-    await line.locator('select').selectOption({ label: `${name} (${name})` });
+    await line
+      .locator('select')
+      .first()
+      .selectOption({ label: `${name} (${name})` });
     await line.getByLabel('Quantity').fill(quantity);
     await line.getByLabel('Scrap percent').fill(scrap);
   }

@@ -319,3 +319,25 @@ test.for([
     await expectAgreement(owner);
   },
 );
+
+test('what was spoilt has taken its material when the order is closed, also where nothing was finished', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner, { issue_method: 'backflush' });
+  const start = async (order_no: string) => {
+    const { id } = await owner.post('/production-orders', orderFor(shop, '10', order_no));
+    await owner.post(`/production-orders/${id}/release`, {});
+    return (action: string, body: object) => owner.post(`/production-orders/${id}/${action}`, body);
+  };
+  const some = await start('MO-1');
+  await some('complete', { quantity: '7' });
+  await expect(some('close', { spoilt_qty: '4' })).rejects.toMatchObject({ code: 'PRODUCTION_QTY_EXCEEDED' });
+  expect(await some('close', { spoilt_qty: '2' })).toMatchObject({ status: 'completed', completed_qty: '7' });
+  expect([await onHand(owner, shop.leg), ...(await balances(owner, WIP, '5100'))]).toEqual(['64', '0', '80.00']);
+
+  const none = await start('MO-2');
+  expect(await none('close', { spoilt_qty: '10' })).toMatchObject({ status: 'completed', completed_qty: '0' });
+  expect([await onHand(owner, shop.leg), ...(await balances(owner, WIP, '5100'))]).toEqual(['24', '0', '480.00']);
+  await expectAgreement(owner);
+});

@@ -181,7 +181,7 @@ const componentsFor = ({ component_product_id: id, name }: BomComponent, product
   ...offered(products, { saved: { id, name } }),
 ];
 
-const issueMethods = () => [
+export const issueMethods = () => [
   ['manual', say('Manual')] as const,
   ['backflush', say('Automatic, on completion')] as const,
 ];

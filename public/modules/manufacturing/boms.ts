@@ -17,9 +17,11 @@ export function renderBoms(
   ready: boolean,
   changed: () => unknown,
 ): void {
-  const hint = ready ? {} : { isOff: true, hint: 'New BOM: Save the accounts first' };
+  const first = 'New BOM: Save the accounts first';
+  const hint = ready ? {} : { isOff: true, hint: first };
   host.innerHTML = html`<div class="card__head"><h2>${inMarkup('Bills of materials')}</h2>
-    ${safeHtml(actionButton('new-bom', 'New BOM', { icon: 'plus', posts: '/boms', ...hint }))}</div>`;
+    ${safeHtml(actionButton('new-bom', 'New BOM', { icon: 'plus', posts: '/boms', ...hint }))}</div>
+    ${safeHtml(ready ? '' : html`<p class="muted">${inMarkup(first)}</p>`)}`;
   if (boms.length > 0) table.draw(host, { rows: boms });
   else host.insertAdjacentHTML('beforeend', html`<p class="muted">${inMarkup(NONE)}</p>`);
 

@@ -12,18 +12,20 @@ import { isPositiveDecimal } from '../../services/exact-input.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
+import { issueMethods } from './bom-review.ts';
 
 interface Line {
   component_product_id: string;
   quantity: string;
   scrap_percent: string;
+  issue_method: string;
 }
 
 interface BomRequest extends ReviewedRequest {
   readonly lines: readonly Line[];
 }
 
-const NEW_LINE: Line = { component_product_id: '', quantity: '', scrap_percent: '0' };
+const NEW_LINE: Line = { component_product_id: '', quantity: '', scrap_percent: '0', issue_method: 'manual' };
 
 /** Says what one batch of a product is made of. It is in force at once. */
 export async function newBom(page: Page, changed: () => unknown): Promise<void> {
@@ -65,6 +67,7 @@ export async function newBom(page: Page, changed: () => unknown): Promise<void> 
           },
           { label: 'Quantity', field: 'quantity' },
           { label: 'Scrap percent', field: 'scrap_percent' },
+          { label: 'Issue method', field: 'issue_method', choices: issueMethods },
         ],
         lines: held.intent?.lines ?? draft.before?.lines ?? [NEW_LINE],
         remove: 'Remove component',
@@ -105,10 +108,11 @@ function componentsOf(lines: readonly Line[], product: string) {
   if (lines.some(({ component_product_id: id }) => id === product)) {
     throw new Error('A product cannot be made from itself.');
   }
-  return lines.map(({ component_product_id, quantity, scrap_percent }, at) => ({
+  return lines.map(({ component_product_id, quantity, scrap_percent, issue_method }, at) => ({
     line_no: at + 1,
     component_product_id,
     quantity: quantity.trim(),
     scrap_percent: scrap_percent.trim() || '0',
+    issue_method,
   }));
 }

@@ -13,6 +13,7 @@ import { issueMaterial } from './issue-material.ts';
 import { newOrder } from './new-order.ts';
 import { isOpen, type ProductionOrderRow, readOrderRow, stateBadge } from './order-row.ts';
 import { postingDialog } from './posting.ts';
+import { asksForSpoilt, CLOSE } from './spoilt-pieces.ts';
 
 interface OrderList extends Listed<ProductionOrderRow> {
   /** On all pages. */
@@ -35,9 +36,11 @@ export function renderOrders(
   ready: boolean,
   about: (list?: OrderList) => void,
 ): Register {
-  const hint = ready ? {} : { isOff: true, hint: 'New production order: Save the accounts and a BOM first' };
+  const first = 'New production order: Save the accounts and a BOM first';
+  const hint = ready ? {} : { isOff: true, hint: first };
   host.innerHTML = html`<div class="card__head"><h2>${inMarkup('Production orders')}</h2>
-    ${safeHtml(actionButton('new-order', 'New production order', { icon: 'plus', isMain: true, posts: '/production-orders', ...hint }))}</div>`;
+    ${safeHtml(actionButton('new-order', 'New production order', { icon: 'plus', isMain: true, posts: '/production-orders', ...hint }))}</div>
+    ${safeHtml(ready ? '' : html`<p class="muted">${inMarkup(first)}</p>`)}`;
   const place = element('div', { class: 'card__list' });
   host.append(place);
   const orders: Register = openRegister<OrderList>(page, place, {
@@ -73,13 +76,13 @@ function serveOrders(page: Page, host: HTMLElement, changed: () => Promise<void>
       await changed();
     },
     async cancel(id) {
+      if (await asksForSpoilt(page, id, changed)) return;
       const title = 'Cancel this production order?';
       await end(id, { title, message: 'For an order that costs nothing yet.', confirmText: 'Cancel order' });
     },
     async close(id) {
-      const title = 'Close this production order?';
-      const message = 'Nothing more is made of it. What it has cost beyond its finished goods is written off.';
-      await end(id, { title, message, confirmText: 'Close order' });
+      if (await asksForSpoilt(page, id, changed)) return;
+      await end(id, { title: CLOSE.title, message: CLOSE.message, confirmText: CLOSE.button });
     },
     issue: (id) => issueMaterial(page, id, changed),
     labor: (id) => postingDialog(page, id, 'labor', changed),

@@ -75,13 +75,15 @@ export function readOrderDetail(answer: unknown, id: string) {
 }
 
 function readMaterial(row: unknown) {
-  const { product_id, name, sku, required_qty, issued_qty, status } = fieldsOf(row);
+  const { product_id, name, sku, required_qty, issued_qty, is_automatic, status } = fieldsOf(row);
   return {
     id: text(product_id),
     name: text(name),
     sku: String(sku ?? ''),
     required: productionQuantityText(required_qty),
     issued: productionQuantityText(issued_qty),
+    /** Taken by itself when goods are finished. */
+    isAutomatic: is_automatic === true,
     status: String(status ?? ''),
   };
 }

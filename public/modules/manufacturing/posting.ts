@@ -115,7 +115,8 @@ export async function postingDialog(
   });
 }
 
-const isOpen = ({ required, issued }: Material) => remainingProductionQuantity(required, issued) !== '0';
+const isOpen = ({ required, issued, isAutomatic }: Material) =>
+  !isAutomatic && remainingProductionQuantity(required, issued) !== '0';
 
 const NOT_ISSUED =
   'Not issued in full yet: {names}. Once the last piece is finished, the order is closed: what is missing stays in the stock and out of the cost.';

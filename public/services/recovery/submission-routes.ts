@@ -71,6 +71,7 @@ export const SUBMISSION_ROUTES = [
   // Manufacturing
   ...rows(ONCE, '/production-orders', '/production-orders/{id}/material-issue', '/production-orders/{id}/labor'),
   ...rows(ONCE, '/production-orders/{id}/overhead', '/production-orders/{id}/complete'),
+  ...rows(ONCE, '/production-orders/{id}/close'),
   ...rows({}, '/mrp/run', '/boms/{id}/revisions', '/boms/{id}/activate'),
 
   // Payroll

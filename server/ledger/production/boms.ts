@@ -266,6 +266,9 @@ const linesOf = ({ book }: LedgerCall, id: string): SqlRow[] =>
     [id],
   );
 
+/** Whether a component is taken by itself when the goods are finished. */
+export const isBackflushed = ({ issue_method }: SqlRow): boolean => issue_method === 'backflush';
+
 /** What so much of the product takes, in ten-thousandths, by component. */
 export function materialsFor(
   call: LedgerCall,

@@ -18,7 +18,7 @@ import { LOSSES } from '../stock/late-costs.ts';
 import { costedLines, keepLatestCost, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { returnStock } from '../voids.ts';
-import { findBom, materialsFor } from './boms.ts';
+import { findBom, isBackflushed, materialsFor } from './boms.ts';
 import { changePast } from './made-goods.ts';
 import { accountOfWork, openCost, shortBy, waitingMaterial } from './order-costs.ts';
 import { type Component, componentsOf, FINER, findProductionOrder, readProductionOrder } from './production-orders.ts';
@@ -242,17 +242,8 @@ export interface Completion {
 /** Takes finished goods into the stock, for what they have cost. */
 export function completeProduction(call: Call, orderId: string, { qty, date, zeroCostReason }: Completion) {
   const { book, tenant } = call;
-  const before = needOpen(call, orderId, date);
-  const planned = BigInt(Number(before.planned_qty_scaled));
-  const made = BigInt(Number(before.completed_qty_scaled)) + qty;
-  if (made > planned) {
-    const left = quantityText(planned - made + qty);
-    refuse(409, 'PRODUCTION_QTY_EXCEEDED', [
-      'Of {order} no more than {left} is left to make.',
-      { order: String(before.order_no), left },
-    ]);
-  }
-  takeBackflushed(call, before, made, date);
+  const planned = BigInt(Number(findProductionOrder(call, orderId).planned_qty_scaled));
+  const made = takeBackflushed(call, orderId, qty, date);
 
   const order = findProductionOrder(call, orderId);
   const open = openCost(call, orderId);
@@ -302,14 +293,24 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
   };
 }
 
-/** What the bill says is taken by itself, as far as nobody has issued it. */
-function takeBackflushed(call: Call, order: SqlRow, made: bigint, date: string): void {
+/** For so many more pieces, takes what the bill says is taken by itself, as far as nobody has issued it. Gives how many these make. */
+function takeBackflushed(call: Call, orderId: string, qty: bigint, date: string): bigint {
+  const order = needOpen(call, orderId, date);
+  const made = BigInt(Number(order.completed_qty_scaled)) + qty;
+  const left = BigInt(Number(order.planned_qty_scaled)) - made + qty;
+  if (qty > left) {
+    refuse(409, 'PRODUCTION_QTY_EXCEEDED', [
+      'Of {order} no more than {left} is left to make.',
+      { order: String(order.order_no), left: quantityText(left) },
+    ]);
+  }
   const bom = findBom(call, String(order.bom_id));
-  const used = materialsFor(call, bom, made, (line) => line.issue_method === 'backflush');
+  const used = materialsFor(call, bom, made, isBackflushed);
   for (const component of componentsOf(call, String(order.id))) {
     const missing = (used.get(component.productId) ?? 0n) - component.issued;
     if (missing > 0n) takeMaterial(call, order, component, missing, date);
   }
+  return made;
 }
 
 /** Goods can't be finished on a day before their cost: a month's end would show less than nothing in progress. */
@@ -432,14 +433,16 @@ export function undoProductionCost(call: Call, id: string): void {
 
 /**
  * Ends an order of which nothing more is made. What it has cost beyond its finished goods is lost: it goes out of the work in
- * progress. An order of which nothing was made and nothing is open never happened.
+ * progress. `spoilt` pieces were begun, and have taken their material. An order of which nothing was made and nothing is open
+ * never happened.
  */
-export function closeProductionOrder(call: Call, id: string): void {
+export function closeProductionOrder(call: Call, id: string, spoilt = 0n): void {
   const { book, tenant, today } = call;
   const order = findProductionOrder(call, id);
   if (order.status === 'completed' || order.status === 'cancelled') return;
+  if (spoilt > 0n) takeBackflushed(call, id, spoilt, today);
   const open = exactToNumber(openCost(call, id), 'A cost');
-  const isMade = Number(order.completed_qty_scaled) > 0;
+  const isMade = spoilt > 0n || Number(order.completed_qty_scaled) > 0;
   if (open !== 0 && !isMade) {
     refuse(409, 'PRODUCTION_COST_OPEN', [
       '{order} has costs already. Take them back in the journal first, then cancel it.',

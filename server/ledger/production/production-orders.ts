@@ -13,7 +13,7 @@ import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { needPlace } from '../stock/stock-moves.ts';
-import { DECIMALS, findBom, materialsFor } from './boms.ts';
+import { DECIMALS, findBom, isBackflushed, materialsFor } from './boms.ts';
 
 /** What is to be made, of which bill of materials. */
 export interface NewProductionOrder {
@@ -106,14 +106,18 @@ export function readProductionOrder(call: LedgerCall, id: string) {
      WHERE c.production_order_id = ? ORDER BY c.rowid DESC`,
     [id],
   );
+  const order = findProductionOrder(call, id);
+  const bom = findBom(call, String(order.bom_id));
+  const byItself = materialsFor(call, bom, BigInt(Number(order.planned_qty_scaled)), isBackflushed);
   return {
-    production_order: tellProductionOrder(findProductionOrder(call, id)),
+    production_order: tellProductionOrder(order),
     components: componentsOf(call, id).map(({ productId, name, sku, required, issued }) => ({
       product_id: productId,
       name,
       sku,
       required_qty: quantityText(required),
       issued_qty: quantityText(issued),
+      is_automatic: byItself.has(productId),
       status: issued >= required ? 'issued' : issued > 0n ? 'partial' : 'reserved',
     })),
     completions: completions.map((row) =>

@@ -221,6 +221,7 @@ export const LEDGER_RESULTS = {
   '/production-orders/{id}/labor': productionCharged,
   '/production-orders/{id}/overhead': productionCharged,
   '/production-orders/{id}/complete': productionCharged,
+  '/production-orders/{id}/close': shows({ id: pathId(), status: either(is('completed'), is('cancelled')) }),
   '/production-completions/{id}/reverse': shows({
     id: pathId(),
     reversal_id: sentId('id'),
