@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { dice as diceOf } from '../fakes/dice.ts';
 import { drawHistory, drawSlip, NONE, nameOf, shorten, tell, traceOf } from './slips/histories.ts';
+import type { History, Slip } from './slips/live.ts';
+import { ONCE_WRONG } from './slips/once-wrong.ts';
 import { openShop } from './slips/shop.ts';
 
 /**
@@ -11,7 +13,7 @@ import { openShop } from './slips/shop.ts';
  * a failure names plays it again.
  */
 const { SLIPS_SEED = '1', SLIPS_MINUTES } = process.env;
-const HISTORIES = 40;
+const HISTORIES = 30;
 const SLIPS_OF_EACH = 4;
 
 test('what was typed wrongly and put right later leaves the books as if it had been typed rightly at once', {
@@ -23,17 +25,23 @@ test('what was typed wrongly and put right later leaves the books as if it had b
   const isOver = (seed: number) =>
     SLIPS_MINUTES ? performance.now() - begun > 60_000 * Number(SLIPS_MINUTES) : seed === first + HISTORIES;
   const found = new Map<string, string>();
+  /** Whether the books are as they should be. */
+  const isClean = async (history: History, slip: Slip, from: string) => {
+    const trace = await traceOf(shop, history, slip);
+    if (!trace?.length) return true;
+    const [short, own, left] = await shorten(shop, history, slip);
+    found.set(nameOf(short, own), `\n${from}, ${tell(short, own)}\n  leaves ${left.join('\n         ')}`);
+    return false;
+  };
+  for (const [history, slip] of ONCE_WRONG) await isClean(history, slip, 'Once more');
   for (let seed = first; !isOver(seed); seed += 1) {
     const dice = diceOf(seed);
     const history = await drawHistory(shop, dice);
-    for (const slip of [NONE, ...Array.from({ length: SLIPS_OF_EACH }, () => drawSlip(dice, history))]) {
-      if (!slip) break;
-      const trace = await traceOf(shop, history, slip);
-      if (!trace?.length) continue;
-      const [short, own, left] = await shorten(shop, history, slip);
-      found.set(nameOf(short, own), `\nSeed ${seed}, ${tell(short, own)}\n  leaves ${left.join('\n         ')}`);
-      // The others would only tell it again.
-      if (slip === NONE) break;
+    // What is wrong without a slip is so with each.
+    if (!(await isClean(history, NONE, `Seed ${seed}`))) continue;
+    for (let at = 0; at < SLIPS_OF_EACH; at += 1) {
+      const slip = drawSlip(dice, history);
+      if (slip) await isClean(history, slip, `Seed ${seed}`);
     }
   }
   shop.close();

@@ -78,9 +78,10 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
     step.kind === 'found' ||
     // While nothing stands for some goods, their place is taken by those that come next.
     (slip.anewAfter > slip.backAfter && !CAME.test(step.kind));
-  // Work on an order may be borne by what is made of it already, or wait for the rest.
-  const order = typed?.terms.order;
-  const work = meant.steps.filter(({ terms }) => order && terms.order === order);
+  // Where work or goods never were, other work may be borne by what is made of the order already, or wait for the rest.
+  const { order, money } = typed?.terms ?? {};
+  const isMade = order && (!money || [TWICE, NEVER].includes(slip.field));
+  const work = meant.steps.filter(({ terms }) => isMade && terms.order === order);
   let freedom = work.reduce((total, { terms }) => total + Number(terms.money ?? 0), 0);
   for (const [goods, { least, most }] of rangesOf(history, meant)) {
     let others = 0;
@@ -103,7 +104,7 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
 export function isCountedSince({ steps }: History, { no, field, backAfter, anewAfter }: Slip): boolean {
   const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place'].includes(field);
   return steps.some((step) => {
-    if (step.kind !== OPENING || step.terms.goods !== 'Tea') return false;
+    if (![OPENING, 'counted'].includes(step.kind) || step.terms.goods !== 'Tea') return false;
     const [isBack, isAnew] = [backAfter >= step.no, anewAfter >= step.no];
     return field === ALL || (step.no > no && (isMoved ? isBack || isAnew : isBack !== isAnew));
   });

@@ -1,0 +1,53 @@
+import { NONE } from './histories.ts';
+import type { History, Slip } from './live.ts';
+import { CLOSED, ORDER, type Terms } from './steps.ts';
+
+/** Told as they happened: a kind, its day and its terms. */
+const historyOf = (method: string, ...steps: (readonly [string, string, Terms?])[]): History => ({
+  method,
+  steps: steps.map(([kind, day, terms = {}], at) => ({ no: at + 1, kind, day: `2026-${day}`, terms })),
+});
+
+const TEA = { goods: 'Tea', place: 'Shop' };
+const FLOUR = { goods: 'Flour', place: 'Shop' };
+const SOLD = { few: '3', price: '50', customer: 'Bilal', paid: 'later' };
+const BOUGHT = { qty: '10', supplier: 'Mills', paid: 'later' };
+
+/** Histories that chance seldom brings, and that had left costs in the books which nobody had paid. */
+export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO', 'WAC'].flatMap((method) => [
+  // The cost price of today was taken for that of the past.
+  [
+    historyOf(
+      method,
+      ['cost price typed', '03-11', { ...TEA, cost: '10' }],
+      ['sale', '03-12', { ...TEA, ...SOLD }],
+      ['cost price typed', '03-14', { ...TEA, cost: '38' }],
+      ['counted', '03-15', { ...TEA, seen: 'all' }],
+    ),
+    NONE,
+  ],
+  // The delivery of another day was taken for what replaces a wrong purchase.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-11', { ...FLOUR, ...BOUGHT, cost: '11' }],
+      ['sale', '03-12', { ...FLOUR, ...SOLD }],
+      [CLOSED, '04-02'],
+      ['sale', '04-02', { ...FLOUR, ...SOLD }],
+      ['purchase', '04-02', { ...FLOUR, ...BOUGHT, cost: '17' }],
+    ),
+    { no: 1, field: 'cost', anewAfter: 4, backAfter: 5, anewFirst: true },
+  ],
+  // Material that waited for further goods filled the gap of labour that was taken back.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-11', { ...FLOUR, ...BOUGHT, cost: '11' }],
+      [ORDER, '03-12', { planned: '6', place: 'Shop' }],
+      ['material of an order', '03-13', { order: '2', few: '2' }],
+      ['labour on an order', '03-14', { order: '2', money: '11' }],
+      ['part of an order made', '03-15', { order: '2', few: '1' }],
+    ),
+    { no: 4, field: 'money', backAfter: 5, anewAfter: 5, anewFirst: false },
+  ],
+]);
