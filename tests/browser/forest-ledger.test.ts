@@ -107,6 +107,23 @@ test('a closing sheet is out of reach, and leaves at once when its business does
   });
 });
 
+test('a sheet that opens while another one moves away can be used, and both the next time, too', async ({ shop }) => {
+  const page = await openPhone(shop);
+  const session = await page.context().newCDPSession(page);
+  await session.send('Animation.enable');
+  await session.send('Animation.setPlaybackRate', { playbackRate: 0.15 });
+  // Quicker than the sheets move, which a click would wait for.
+  const tap = (control: string) => page.dispatchEvent(control, 'click');
+  for (const form of ['rcpt', 'pay', 'rcpt']) {
+    await tap('#zarlenFab');
+    await tap(`#createSheet [data-sheet="${form}"]`);
+    await page.locator('#formSheet.on').waitFor();
+    await tap('#formSheet [data-close]:not(.sheetbg)');
+  }
+  await page.waitForFunction(() => !document.querySelector('[data-mobile-closing]'));
+  expect(await page.locator('.sheetwrap[inert]').count()).toBe(0);
+});
+
 test('the shell keeps above the on-screen keyboard', async ({ shop }) => {
   const page = await openPhone(shop);
   // The dashboard grows while it is scrolled.

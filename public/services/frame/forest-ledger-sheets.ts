@@ -130,22 +130,17 @@ function presentPlace(opening: Animation | undefined): string {
   return `translateY(${(1 - progress) * 100}%)`;
 }
 
-/** Keeps a closed sheet displayed while it moves away, out of reach and unread. Gives back what ends that. */
+/**
+ * Keeps a closed sheet displayed while it moves away, out of reach and unread. Gives back what ends that. It ends nothing
+ * else: another value of `inert` is that of a dialog which opened meanwhile, and which releases it itself.
+ */
 function keepOnScreen(element: Element): () => void {
-  const inert = element.getAttribute('inert');
-  const ariaHidden = element.getAttribute('aria-hidden');
   element.setAttribute('data-mobile-closing', '');
   element.setAttribute('inert', '');
   element.setAttribute('aria-hidden', 'true');
   return () => {
     element.removeAttribute('data-mobile-closing');
-    // Another value is that of a dialog which opened meanwhile, and which releases it itself.
-    if (element.getAttribute('inert') === '') putBack(element, 'inert', inert);
-    putBack(element, 'aria-hidden', ariaHidden);
+    if (element.getAttribute('inert') === '') element.removeAttribute('inert');
+    element.removeAttribute('aria-hidden');
   };
-}
-
-function putBack(element: Element, name: string, value: string | null): void {
-  if (value === null) element.removeAttribute(name);
-  else element.setAttribute(name, value);
 }
