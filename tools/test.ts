@@ -53,11 +53,19 @@ async function run(name: string, command: string, signal: AbortSignal, watched =
 interface Report {
   numPassedTests: number;
   numFailedTests: number;
-  testResults: { status: string; assertionResults: unknown[] }[];
+  testResults: { status: string; assertionResults: TestResult[] }[];
+}
+
+interface TestResult {
+  status: string;
+  fullName: string;
+  /** Those of earlier tries stay, also when a later one passed. */
+  failureMessages: string[];
 }
 
 async function printTotals() {
   const totals = { passed: 0, failed: 0 };
+  const retried: string[] = [];
   let hasRun = false;
   for (const file of projects.map(reportOf)) {
     const report: Report | undefined = await readFile(file, 'utf8').then(JSON.parse, () => undefined);
@@ -69,7 +77,11 @@ async function printTotals() {
       (file) => file.status === 'failed' && file.assertionResults.length === 0,
     );
     totals.failed += report.numFailedTests + unloaded.length;
+    const tests = report.testResults.flatMap(({ assertionResults }) => assertionResults);
+    const late = tests.filter(({ status, failureMessages }) => status === 'passed' && failureMessages.length > 0);
+    retried.push(...late.map(({ fullName }) => fullName.trim()));
     await rm(file);
   }
+  for (const name of retried) console.log(`Passed only after another try: ${name}`);
   if (hasRun) console.log(`${totals.passed} passed, ${totals.failed} failed`);
 }
