@@ -1,7 +1,7 @@
 import type { Books } from './books.ts';
 import { ALL, type History, NEVER, type Slip, TWICE } from './live.ts';
 import { PRICE } from './shop.ts';
-import { CAME, OPENING, type Step } from './steps.ts';
+import { CAME, MATERIAL, OPENING, type Step } from './steps.ts';
 
 /**
  * What a shopkeeper wouldn't call wrong. Who enters the same goods in another order may sell other ones of them first, so their costs
@@ -71,18 +71,22 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
   const { steps } = history;
   const typed = steps.find(({ no }) => no === slip.no);
   const its = steps.find(({ no }) => String(no) === (typed?.terms.sale ?? typed?.terms.purchase)) ?? typed;
+  const isGap = slip.anewAfter > slip.backAfter || (slip.anewAfter === slip.backAfter && !slip.anewFirst);
   const isOpen = (step: Step) =>
     // It leaves again, when others lie there.
     (step === typed && !CAME.test(step.kind)) ||
     // It costs as much as the others that lie there.
     step.kind === 'found' ||
     // While nothing stands for some goods, their place is taken by those that come next.
-    (slip.anewAfter > slip.backAfter && !CAME.test(step.kind));
+    (isGap && !CAME.test(step.kind));
   // Where work or goods never were, other work may be borne by what is made of the order already, or wait for the rest.
   const { order, money } = typed?.terms ?? {};
   const isMade = order && (!money || [TWICE, NEVER].includes(slip.field));
   const work = meant.steps.filter(({ terms }) => isMade && terms.order === order);
-  let freedom = work.reduce((total, { terms }) => total + Number(terms.money ?? 0), 0);
+  const flour = pricesOf(meant).get('Flour')?.most ?? 0;
+  const worthOf = ({ kind, terms }: Step) =>
+    kind === MATERIAL ? 4 * Number(terms.few) * flour : Number(terms.money ?? 0);
+  let freedom = work.reduce((total, step) => total + worthOf(step), 0);
   for (const [goods, { least, most }] of rangesOf(history, meant)) {
     let others = 0;
     for (const step of steps.filter(isOpen)) {

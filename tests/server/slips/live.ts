@@ -101,13 +101,13 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       // Beside a write-off, later returns of a sale count on the earlier ones.
       const isLaterReturn = ({ no: at, kind, terms }: Step) =>
         kind === 'customer return' && kind === meant.kind && terms.sale === meant.terms.sale && at > no;
-      const isOf = (step: Step) => field !== TWICE && of(step.terms) === String(no);
-      let isAnew = false;
+      const isOf = (step: Step) => field !== TWICE && of(step.terms) === String(no) && step.no <= (anewAt ?? step.no);
+      /** After which step the right one was entered: what follows it since is its own. */
+      let anewAt: number | undefined;
       const anew = async (step: Step, today: string) => {
         const enterOn = (day: string) => enter({ ...step, day });
         const isClosed = (error: unknown) => needRefusal(error).code === 'PERIOD_CLOSED';
         ids.set(step.no, await enterOn(step.day).catch((error) => (isClosed(error) ? enterOn(today) : refused(error))));
-        isAnew ||= step === meant;
       };
       const back = async ({ no: now }: Step) => {
         const entered = steps.filter(
@@ -117,18 +117,22 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         const returned = entered.filter(({ kind }) => !PAYS.test(kind)).reverse();
         await shop.together(async () => {
           for (const { kind, no: at } of returned) await takeBack(shop, kind, ids.get(at) ?? '');
-          await takeBack(shop, meant.kind, wrong, isAnew ? ids.get(no) : undefined);
+          await takeBack(shop, meant.kind, wrong, anewAt === undefined ? undefined : ids.get(no));
         });
         const followers = entered.filter((step) => field !== NEVER || isLaterReturn(step));
         const follow = ({ day }: Step) => shop.together(() => inTurn(followers, (step) => anew(step, day)));
         if (followers.length > 0) ways.push({ after: anewAfter, go: follow });
+      };
+      const enterRight = async ({ no: now, day }: Step) => {
+        await anew(meant, day);
+        anewAt = now;
       };
       const { correct } = KINDS[meant.kind] ?? {};
       const ways: { readonly after: number; go(now: Step): Promise<unknown> }[] = correct
         ? [{ after: backAfter, go: () => correct(shop, meant.terms, meant.day, wrong) }]
         : [{ after: backAfter, go: back }];
       if (!correct && field !== TWICE && field !== NEVER) {
-        ways[anewFirst ? 'unshift' : 'push']({ after: anewAfter, go: ({ day }) => anew(meant, day) });
+        ways[anewFirst ? 'unshift' : 'push']({ after: anewAfter, go: enterRight });
       }
       return {
         isDone: () => ways.length === 0,

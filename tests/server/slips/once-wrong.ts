@@ -1,6 +1,6 @@
 import { NONE } from './histories.ts';
 import type { History, Slip } from './live.ts';
-import { CLOSED, ORDER, type Terms } from './steps.ts';
+import { CLOSED, MATERIAL, ORDER, type Terms } from './steps.ts';
 
 /** Told as they happened: a kind, its day and its terms. */
 const historyOf = (method: string, ...steps: (readonly [string, string, Terms?])[]): History => ({
@@ -44,7 +44,7 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
       method,
       ['purchase', '03-11', { ...FLOUR, ...BOUGHT, cost: '11' }],
       [ORDER, '03-12', { planned: '6', place: 'Shop' }],
-      ['material of an order', '03-13', { order: '2', few: '2' }],
+      [MATERIAL, '03-13', { order: '2', few: '2' }],
       ['labour on an order', '03-14', { order: '2', money: '11' }],
       ['part of an order made', '03-15', { order: '2', few: '1' }],
     ),

@@ -33,7 +33,7 @@ const earlier = (kind: string): Field => ({
   },
 });
 
-export const ORDER = 'order begun';
+export const [ORDER, MATERIAL] = ['order begun', 'material of an order'];
 
 export const FIELDS: Readonly<Record<string, Field>> = {
   goods: {
@@ -291,7 +291,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       return owner.post(`/production-orders/${order.id}/release`);
     },
   },
-  'material of an order': {
+  [MATERIAL]: {
     fields: 'order few',
     back: '/journal',
     post: async ({ owner, ids }, { order, few }, issue_date, idOf) => {
