@@ -109,9 +109,13 @@ export function asMeant(all: readonly Step[]): Step[] {
     }));
 }
 
-/** Whether a receipt came in the place of another one, where nobody has said so. */
+/** Whether a purchase came in the place of another one, where nobody has said so. */
 const isLikely = ({ type, supplierId, placeId, date }: Step, wrong: Step): boolean =>
-  type === wrong.type && supplierId === wrong.supplierId && placeId === wrong.placeId && date === wrong.date;
+  type === 'purchase_receipt' &&
+  type === wrong.type &&
+  supplierId === wrong.supplierId &&
+  placeId === wrong.placeId &&
+  date === wrong.date;
 
 /**
  * The first count as it was meant: what was sold before it lay there when the book began, and what was bought before it but entered
