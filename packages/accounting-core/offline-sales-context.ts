@@ -50,10 +50,23 @@ export interface ServiceRow {
  */
 export const TAX_CLASSES = ['zero', 'standard', 'other'] as const;
 
+export type TaxClass = (typeof TAX_CLASSES)[number];
+
+/** What a record tells of it. Earlier releases know two classes, and their whole download stops at a third. */
 export interface ProductTaxClass {
-  tax_class: (typeof TAX_CLASSES)[number];
+  tax_class: 'standard' | 'zero';
+  has_other_rate?: boolean;
   unit: string;
 }
+
+export const tellTaxClass = (taxClass: unknown): Omit<ProductTaxClass, 'unit'> =>
+  taxClass === 'other'
+    ? { tax_class: 'standard', has_other_rate: true }
+    : { tax_class: taxClass === 'zero' ? 'zero' : 'standard' };
+
+/** The class that a record tells of, if any. */
+export const toldTaxClass = (record: Readonly<Record<string, unknown>>): unknown =>
+  record.has_other_rate === true ? 'other' : record.tax_class;
 
 export interface FiscalPeriod {
   start: string;
@@ -118,7 +131,7 @@ export function isServiceRow(value: unknown): value is ServiceRow {
 }
 
 export function isProductTaxClass(value: unknown): value is ProductTaxClass {
-  return isRecord(value) && isOneOf(value.tax_class, ...TAX_CLASSES);
+  return isRecord(value) && isOneOf(value.tax_class, 'standard', 'zero');
 }
 
 /** True for an account's currency as the server gives it. */

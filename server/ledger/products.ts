@@ -1,3 +1,4 @@
+import { tellTaxClass } from '../../packages/accounting-core/offline-sales-context.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
 import { SOLD_WITHOUT_COST } from '../../packages/database/reads/unknown-costs.ts';
@@ -262,7 +263,7 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
     unit: row.unit ?? 'pcs',
     category_id: row.category_id,
     category_name: row.category_name,
-    tax_class: row.tax_class ?? 'standard',
+    ...tellTaxClass(row.tax_class),
     currency: row.currency,
     purchase_price,
     purchase_price_exact: purchase_price,

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { expect } from 'vitest';
 import { monthDays } from '../../packages/shared/calendar-day.ts';
+import { openSqlite } from '../../server/sqlite.ts';
 import { dice } from '../fakes/dice.ts';
 import { type Answer, type Client, RefusedCall, test } from './harness.ts';
 import { register } from './register.ts';
@@ -128,4 +130,37 @@ test('what an older backup lacks and is entered again stays in the return that w
   await sell();
   expect(await returnOf(owner, '2026-03')).toMatchObject({ net_tax: '18.00' });
   expect(await returnOf(owner, '2026-04')).toMatchObject({ net_tax: '0.00' });
+});
+
+test('a book of an earlier release keeps what was filed once more in that return, and has the rest in the next', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
+  await register(owner, { STD: '18' }, '2025-12-01');
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
+  const sell = (unit_price: string) => {
+    const items = [{ product_id, qty: '1', unit_price, tax_rate_ppm: 180_000, tax_code: 'STD' }];
+    return owner.post('/sales', { sale_date: '2026-03-10', items });
+  };
+  const first = await sell('100');
+  await file(owner, '2026-03');
+  const second = await sell('200');
+  await file(owner, '2026-03');
+  await sell('300');
+  const { tenant_id } = await owner.get('/auth/me');
+  await server.restart(async () => {
+    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    // The clock of the tests stands still.
+    for (const [at, { id }] of [first, second].entries()) {
+      book.run(
+        `UPDATE server_compliance_versions SET created_at = (SELECT MAX(created_at) FROM journal_entries WHERE source_id = ?)
+         WHERE case_id = (SELECT case_id FROM server_compliance_versions WHERE state = 'filed' ORDER BY seq LIMIT 1 OFFSET ?)`,
+        [id, at],
+      );
+    }
+    book.exec("DROP TABLE server_late_tax; DELETE FROM server_migrations WHERE id LIKE '%late tax'");
+    book.close();
+  });
+  expect(await returnOf(owner, '2026-03')).toMatchObject({ net_tax: '54.00' });
+  expect(await returnOf(owner, '2026-04')).toMatchObject({ net_tax: '54.00' });
 });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, test } from './harness.ts';
+import { device } from './ledger/device.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 import { openUKShop } from './uk-shop.ts';
 
@@ -271,6 +272,9 @@ test('goods with a tax rate of their own are sold at that rate, or not at all', 
   const { owner, rules, customer, salt } = await openUKShop(server);
   const { name, selling_price } = await owner.get(`/products/${salt}`);
   await owner.put(`/products/${salt}`, { name, selling_price, tax_class: 'other' });
+  // Devices of earlier releases know two classes, and would stop at a third.
+  const told = (await device(owner).pull()).filter(({ entity_id }) => entity_id === salt).at(-1);
+  expect(told?.payload).toMatchObject({ tax_class: 'standard', has_other_rate: true });
   const items = [{ product_id: salt, qty: '1' }];
   await expect(owner.post('/sales', { items })).rejects.toMatchObject({
     code: 'OTHER_TAX_RATE',

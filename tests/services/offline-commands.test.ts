@@ -206,7 +206,12 @@ describe('sending', () => {
 test('only its own key sends a record without an id again once it may have arrived', async ({ queue }) => {
   const { network } = queue.page;
   await queue.keep({ path: '/projects', key: 'form', body: { name: 'Shop front' } });
-  network.answer('POST /api/projects', () => Promise.reject(connectionLost()), { status: 403 }, { body: { id: 'p1' } });
+  network.answer(
+    'POST /api/projects',
+    () => Promise.reject(connectionLost()),
+    { status: 403, body: {} },
+    { body: { id: 'p1' } },
+  );
   await queue.replay();
   expect(await queue.replay()).toMatchObject({ review: 1 });
   const [project] = await queue.list();

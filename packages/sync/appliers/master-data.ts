@@ -72,8 +72,13 @@ export const applyProduct: Apply = (db, change) => {
 const PRODUCT_FIELDS = ['id', 'sku', 'name', 'selling_price_minor', 'cost_price_minor', 'currency'];
 
 /** Stores the tax class and unit, which a sale on this device needs and the product's row doesn't have. */
-function keepSalesFacts(db: SqliteLike, tenantId: string, id: string, { tax_class, unit }: Payload): void {
-  const facts = { tax_class, unit: optionalText(unit) ?? '' };
+function keepSalesFacts(
+  db: SqliteLike,
+  tenantId: string,
+  id: string,
+  { tax_class, has_other_rate, unit }: Payload,
+): void {
+  const facts = { tax_class, unit: optionalText(unit) ?? '', ...(has_other_rate === true && { has_other_rate }) };
   if (!isProductTaxClass(facts)) throw new Error('Invalid product tax classification');
   db.run('INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value', [
     offlineSalesKeys.product(tenantId, id),

@@ -1,3 +1,4 @@
+import { toldTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -36,7 +37,8 @@ export interface ProductFormParts {
 }
 
 export function productFields({ currency, categories, product = {}, opening = '' }: ProductFormParts): string {
-  const { category_id, tax_class = 'standard' } = product;
+  const { category_id } = product;
+  const tax_class = toldTaxClass(product) ?? 'standard';
   const textOf = (...names: readonly string[]) => String(names.map((name) => product[name]).find(isGiven) ?? '');
   const amount = (name: string, label: string) =>
     html`<label class="f">${inMarkup([label, { currency }])}<input name="${name}" inputmode="decimal" required

@@ -47,7 +47,7 @@ export function readProducts(answer: unknown): TillProduct[] {
         stock: isCounted ? stock : undefined,
         isInStock: !isCounted || isThere,
         isZeroRated: row.tax_class === 'zero',
-        hasOtherRate: row.tax_class === 'other',
+        hasOtherRate: row.has_other_rate === true,
       };
     });
 }

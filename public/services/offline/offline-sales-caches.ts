@@ -124,7 +124,8 @@ export function cacheOfflineProductMetadata(products: unknown, book: LocalBook =
   book.raw().transaction(() => {
     for (const product of rows) {
       if (!product.id || !isProductTaxClass(product)) throw dataUnavailable(classified);
-      const facts = { tax_class: product.tax_class, unit: product.unit || '' };
+      const { tax_class, unit, has_other_rate } = product;
+      const facts = { tax_class, unit: unit || '', ...(has_other_rate && { has_other_rate }) };
       keepSetting(book, offlineSalesKeys.product(tenantId, String(product.id)), facts);
     }
   });

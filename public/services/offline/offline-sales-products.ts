@@ -94,7 +94,7 @@ function taxClassOf(book: LocalBook, { id, name }: SqlRow) {
   const text = readSetting(book, offlineSalesKeys.product(book.identity.tenantId, String(id)));
   const facts = text === undefined ? undefined : parseJson(text, what);
   if (!isProductTaxClass(facts)) throw dataUnavailable(what);
-  return { tax_class: facts.tax_class, unit: facts.unit || '' };
+  return { ...facts, unit: facts.unit || '' };
 }
 
 function priceText(minor: SqlValue | undefined, { currency }: SqlRow): string {

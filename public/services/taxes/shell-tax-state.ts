@@ -1,8 +1,4 @@
-import {
-  isTaxLocation,
-  isTaxRule,
-  type ProductTaxClass,
-} from '../../../packages/accounting-core/offline-sales-context.ts';
+import { isTaxLocation, isTaxRule, type TaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ReviewedTaxRate, TaxLocation } from '../../shared/shell-records.ts';
@@ -20,8 +16,6 @@ export const taxChoices = (currency: string, chosen?: unknown): readonly (readon
   ['zero', 'Zero-rated'],
   ...(currency === 'GBP' || chosen === 'other' ? [['other', 'Another rate'] as const] : []),
 ];
-
-type TaxClass = ProductTaxClass['tax_class'];
 
 /** Percentages to choose from while nobody knows the country. */
 const GSTS = [0, 5, 12, 16, 17, 18];

@@ -1,4 +1,4 @@
-import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { TAX_CLASSES, toldTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
@@ -272,7 +272,7 @@ function termsOf(product: Payload, book: PulledBook, held?: StockItem): Incoming
     k: Number(held?.k ?? 0) > 0 ? undefined : money(product, product.cost_price_minor, true),
     arch: mark(product.active === false || text(product, 'archived_at')),
     g: book.rows('categories').find('c', product.category_id)[0]?.n || undefined,
-    t: taxOf(product.tax_class),
+    t: taxOf(toldTaxClass(product)),
     ...productRow(product),
   };
 }

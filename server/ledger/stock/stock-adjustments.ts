@@ -180,12 +180,12 @@ function miscount(call: LedgerCall, placeId: string, items: readonly AdjustedIte
   const last = call.book.get(
     `SELECT source_id AS id FROM (
        SELECT m.source_id, m.qty_delta_scaled AS change, MAX(m.rowid) AS at FROM stock_movements m
-       JOIN server_documents d ON d.id = m.source_id AND d.status <> 'void'
-       JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
-       WHERE m.source_type = 'stock_adjustment' AND m.warehouse_id = ? AND m.sync_state <> 'deleted'
+       CROSS JOIN server_documents d ON d.id = m.source_id AND d.status <> 'void'
+       CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
+       WHERE m.tenant_id = ? AND m.source_type = 'stock_adjustment' AND m.warehouse_id = ? AND m.sync_state <> 'deleted'
          AND +m.product_id IN (SELECT value FROM json_each(?)) GROUP BY m.product_id
      ) WHERE change < 0 ORDER BY at DESC LIMIT 1`,
-    [placeId, JSON.stringify(again)],
+    [call.tenant.id, placeId, JSON.stringify(again)],
   );
   const isFound = last && items.every((item) => changeOf(call, item, placeId) >= 0n);
   return isFound ? String(last.id) : undefined;

@@ -19,7 +19,8 @@ const FIELDS = {
   negative_stock: 'p.negative_stock',
   // A deleted one may still stand on earlier documents.
   active: "json(iif(p.active AND p.sync_state <> 'deleted', 'true', 'false'))",
-  tax_class: "COALESCE(s.tax_class, 'standard')",
+  tax_class: "iif(s.tax_class = 'zero', 'zero', 'standard')",
+  has_other_rate: "json(iif(s.tax_class = 'other', 'true', 'false'))",
   on_hand_scaled: 'CAST(COALESCE(m.here, 0) AS TEXT)',
 } as const;
 

@@ -1,3 +1,4 @@
+import { tellTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -95,10 +96,12 @@ const KINDS = {
     payload: ({ one }, id) => {
       const product = one('products', id);
       if (!product) return undefined;
+      const more = one('server_products', id);
       return {
         ...tell(product, 'id sku name barcode category_id unit_id selling_price_minor cost_price_minor currency'),
         ...tell(product, 'track_stock costing_method reorder_level negative_stock active'),
-        ...tell(one('server_products', id) ?? { tax_class: 'standard', unit: null }, 'tax_class unit'),
+        ...tellTaxClass(more?.tax_class),
+        unit: more?.unit ?? null,
         version: Number(product.base_version ?? 1),
         // Every quantity comes as a change of its own; here it would count twice.
         qty_on_hand: '0',

@@ -15,11 +15,11 @@ export const lateTaxMigration: Migration = {
     CREATE TABLE server_late_tax (entry_id TEXT PRIMARY KEY, counts_on TEXT NOT NULL) WITHOUT ROWID;
     CREATE INDEX server_late_tax_days ON server_late_tax (counts_on)`,
   run(book) {
-    // Earlier releases had it in no return.
+    // Earlier releases had it in no return, unless that for its day was filed once more.
     const late = book.all(
       `SELECT e.id, e.entry_date AS day FROM server_compliance_versions f JOIN journal_entries e
-         ON e.entry_date BETWEEN f.data ->> '$.period_start' AND f.data ->> '$.period_end' AND e.created_at > f.created_at
-       WHERE f.kind = 'filing_evidence' AND f.state = 'filed'`,
+         ON e.entry_date BETWEEN f.data ->> '$.period_start' AND f.data ->> '$.period_end'
+       WHERE f.kind = 'filing_evidence' AND f.state = 'filed' GROUP BY e.id HAVING e.created_at > MAX(f.created_at)`,
     );
     for (const { id, day } of late) keepLate(book, String(id), String(day));
   },

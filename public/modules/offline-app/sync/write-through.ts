@@ -1,4 +1,4 @@
-import { TAX_CLASSES } from '../../../../packages/accounting-core/offline-sales-context.ts';
+import { TAX_CLASSES, tellTaxClass } from '../../../../packages/accounting-core/offline-sales-context.ts';
 import { isUntaxed, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { say } from '../../../core/phrases.ts';
@@ -94,7 +94,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
       const onHand = attempt(() => documentMoney.signedQuantity(s));
       if (!uid || !latest || onHand === undefined) return [];
       const prices = { selling_price_minor: shell.toMinor(p ?? 0) ?? 0, cost_price_minor: shell.toMinor(k ?? 0) ?? 0 };
-      const terms = { currency: S.cur, track_stock: fed !== undefined, tax_class: TAX_CLASSES[t ?? 1] };
+      const terms = { currency: S.cur, track_stock: fed !== undefined, ...tellTaxClass(TAX_CLASSES[t ?? 1]) };
       const product = { id: uid, sku: c, name: n, barcode: bc ?? null, ...prices, ...terms };
       return [{ product, onHand, upto: latest }];
     });

@@ -146,7 +146,11 @@ export const isAdrift = ({ s, fed }: { readonly s?: unknown; readonly fed?: unkn
 /** A new item has them from the start, as it has when the server tells of it. */
 function groupAndTax(db: Book, D: ShellBook, { id, tenant_id, category_id }: SqlRow): Pick<StockItem, 'g' | 't'> {
   const key = offlineSalesKeys.product(String(tenant_id), String(id));
-  const [known] = read(db, "SELECT value ->> 'tax_class' AS tax FROM settings WHERE key = ?", [key]);
+  const [known] = read(
+    db,
+    "SELECT iif(value ->> 'has_other_rate', 'other', value ->> 'tax_class') AS tax FROM settings WHERE key = ?",
+    [key],
+  );
   const category = D.categories?.find(({ c }) => c === category_id);
   return { g: category?.n || 'General', t: taxOf(known?.tax) ?? 1 };
 }
