@@ -592,6 +592,15 @@ test('a till that is open over midnight sells on the new day, and knows what cam
   await till.clock.setFixedTime(midnight - 120_000);
   await till.reload();
   const soap = till.locator('.till [data-product]', { hasText: 'Soap' });
+  await till.locator('.till .prod', { hasText: 'Tea' }).click();
+  await till.locator('[data-tender]').first().click();
+  await till.clock.setFixedTime(midnight + 120_000);
+  await till.locator('[data-complete]').click();
+  await till.getByRole('button', { name: 'New sale' }).click();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ sale_date: businessDay() }]);
+
+  await till.clock.setFixedTime(midnight - 120_000);
+  await till.reload();
   await soap.waitFor();
   await till.clock.setFixedTime(midnight + 120_000);
   await soap.click();

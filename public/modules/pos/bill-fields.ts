@@ -41,6 +41,7 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
   function followDay(): void {
     const now = fiscalToday();
     if (date.value !== today || today === now) return;
+    if (due.value === addCalendarDays(today, CREDIT_DAYS)) due.value = addCalendarDays(now, CREDIT_DAYS);
     today = now;
     setDay(now);
   }

@@ -44,6 +44,8 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
   clear(isLeft?: boolean): void;
   /** True where money is expected and nobody has said how much there was: then the question for it has the focus. */
   asksForTender(): boolean;
+  /** A bill that was begun before midnight is sold on the new day. False when it comes to another total there. */
+  followDay(): boolean;
   /** Calls this after each change of the bill. */
   follow(changed: () => void): void;
   /** Says why the sale wasn't completed, until something is changed. */
@@ -213,6 +215,12 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       // A finger taps what was given; on a phone the field would open the keyboard over it.
       if (isAsked) (isNarrow() ? part(page, '[data-quick] > button') : tender).focus();
       return isAsked;
+    },
+    followDay() {
+      const total = part(page, '[data-figure="total"]');
+      const told = total.textContent;
+      fields.followDay();
+      return total.textContent === told;
     },
     follow: (changed) => void followers.push(changed),
     fail(message) {

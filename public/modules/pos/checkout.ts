@@ -95,7 +95,13 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       goods.search.focus();
       return addEarly();
     }
+    const isAsTold = review.intent !== null || bill.followDay();
     if (complete.disabled) return addEarly();
+    if (!isAsTold) {
+      told.asked();
+      bill.fail(TAX_CHANGED);
+      return addEarly();
+    }
     if (!review.intent && bill.asksForTender()) return addEarly();
     let sent: PosSale | undefined;
     let refusal: string | undefined;
