@@ -34,6 +34,7 @@ test('an edit changes and stamps what it names, and sends the whole record', () 
     email: 'ayesha@example.com',
     phone: '0300 1234567',
     address: null,
+    tax_number: null,
     currency: 'PKR',
   });
   expect(field_hlc).toEqual({ ...before, email: expect.any(String) });
