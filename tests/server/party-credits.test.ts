@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { expect } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
@@ -534,5 +536,29 @@ test('a debt that was given up stays so whichever of two payments is taken back,
   expect(await balances(owner, '1100', '6500'), 'entered late').toEqual(['0', '50.00']);
   await owner.post(`/payments/${right.id}/reverse`, {});
   expect(await balances(owner, '1000', '1100', '6500')).toEqual(['0', '200.00', '100.00']);
+  await expectAgreement(owner);
+});
+
+test('a credit note that an earlier release paid out buys nothing either, and can be voided', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '300', issued_at: '2026-03-09' });
+  const paid = await owner.post('/payments', { party_id: buyer, amount: '300' });
+  await owner.post(`/customers/${buyer}/refund`, { amount: '300', reason: 'Wants the money' });
+  // Then only the note stands for what went out.
+  await owner.post(`/payments/${paid.id}/reverse`, { reason: 'Never came' });
+  const { tenant_id } = await owner.get('/auth/me');
+  await server.restart(async () => {
+    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    book.run("UPDATE server_documents SET content = json_remove(content, '$.uses_credits') WHERE kind = 'refund'");
+    book.close();
+  });
+  const sold = sale('2');
+  await till.do(['sale', sold]);
+  const redeemed = owner.post(`/credit-notes/${note.id}/redeem`, { amount: '300', sale_id: sold.id });
+  await expect(redeemed).rejects.toMatchObject({ code: 'CREDIT_EXCEEDED' });
+  const voided = await owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Paid out long ago' });
+  expect(voided).toMatchObject({ status: 'void', released: '0.00', entry_id: null });
+  expect(await balances(owner, '1000', '1100', '2150', '4100')).toEqual(['-300.00', '300.00', '0', '300.00']);
   await expectAgreement(owner);
 });

@@ -51,6 +51,8 @@ interface Content {
   readonly reason: string;
   readonly settlement_id: string | null;
   readonly refunded?: readonly RefundedPart[];
+  /** What it paid out of credit notes is used up there. Refunds of earlier releases left them open. */
+  readonly uses_credits?: true;
 }
 
 /** Pays a customer's credit out, or takes in what a supplier gives back. */
@@ -69,7 +71,7 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
     const number = nextNumber(call, 'REF');
     const direction = type === 'customer' ? 'receipt' : 'disbursement';
     const refunded = refundAdvances(call, partyId, direction, { date, amountMinor });
-    const content: Content = { method, reason, settlement_id: null, refunded };
+    const content: Content = { method, reason, settlement_id: null, refunded, uses_credits: true };
     keepDocument(call, { id, kind: 'refund', number, date, partyId, totalMinor: amountMinor, asked: refund, content });
     const ahead = refunded.reduce((sum, part) => sum + part.amount_minor, 0);
     const { control, advance } = CONTROLS[direction];

@@ -215,8 +215,11 @@ export function refundAdvances(
     });
 }
 
-/** What was refunded settles nothing any more. An advance knows that itself; of others only the party's credit tells it. */
-function creditLeft(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {
+/**
+ * What was refunded settles nothing any more. An advance knows that itself, and a credit note that was paid out since; of others only
+ * the party's credit tells it.
+ */
+export function creditLeft(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {
   const hasRefund = call.book.get(
     "SELECT 1 FROM server_documents WHERE party_id = ? AND kind = 'refund' AND status <> 'void'",
     [partyId],

@@ -5,9 +5,10 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
-import { moneyWriter } from '../amounts.ts';
+import { majorText, moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { creditLeft } from '../money/payments.ts';
 import { type PayableKind, reopenPaid, settle } from '../money/settlements.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
@@ -93,6 +94,13 @@ export function redeemCreditNote(
     refuse(409, 'CREDIT_CLOSED', ['{number} is {status}.', { number, status: [note.status] }]);
   if (amountMinor <= 0 || amountMinor > balance)
     refuse(422, 'CREDIT_EXCEEDED', ['There is not that much left on {document}.', { document: number }]);
+  const gone = document && paidOutBefore(call, note);
+  if (gone && amountMinor > balance - gone.amountMinor) {
+    refuse(409, 'CREDIT_EXCEEDED', [
+      '{amount} of {document} was paid out with {number}, and pays nothing else any more.',
+      { amount: majorText(call, gone.amountMinor), document: number, number: gone.number },
+    ]);
+  }
   const settlement_id = document && settle(call, document, { amountMinor, date, number, partyId });
   const entry_id = uuidv7();
   // What is used was the customer's credit until then.
@@ -119,6 +127,24 @@ export function redeemCreditNote(
     ],
   });
   return { entryId: entry_id, replayed: false };
+}
+
+/** What earlier releases refunded used no credit up: notes stay open of which the customer has had the money. Gives how much that is. */
+function paidOutBefore(call: LedgerCall, { partyId, date, content }: OwnDocument<Content>) {
+  const refund = call.book.get(
+    `SELECT id, number, SUM(total_minor - COALESCE((SELECT SUM(value ->> 'amount_minor') FROM json_each(content, '$.refunded')), 0)) AS minor
+     FROM server_documents WHERE party_id = ? AND +kind = 'refund' AND status <> 'void' AND document_date >= ?
+       AND content ->> 'uses_credits' IS NULL`,
+    [partyId, date],
+  );
+  if (!refund?.id) return undefined;
+  const open = call.book.get(
+    "SELECT SUM(content ->> 'balance_minor') AS minor FROM server_documents WHERE party_id = ? AND +kind = 'credit_note' AND status = 'open'",
+    [partyId],
+  );
+  const gone = Number(open?.minor) - creditLeft(call, String(partyId), 'receipt');
+  const amountMinor = Math.min(Number(refund.minor), Number(content.balance_minor), gone);
+  return amountMinor > 0 ? { id: String(refund.id), number: String(refund.number), amountMinor } : undefined;
 }
 
 /** Uses up the credits that a refund pays out, the oldest first: nobody buys with them any more. */
@@ -248,16 +274,19 @@ const postCredit = (
 
 /** Takes back what is left of a credit. */
 export function voidCreditNote(call: LedgerCall, id: string, reason: string): Posted {
-  const note = readOwn<Content>(call, 'credit_note', id);
-  const { content, status } = note;
-  if (status === 'void') return { id, replayed: true };
-  const released = Number(content.balance_minor);
-  if (released === 0)
+  const before = readOwn<Content>(call, 'credit_note', id);
+  if (before.status === 'void') return { id, replayed: true };
+  if (Number(before.content.balance_minor) === 0)
     refuse(409, 'CREDIT_USED', [
       '{number} is used up already. Take its use back in the journal first.',
-      { number: note.number },
+      { number: before.number },
     ]);
-  needNoRefund(call, note);
+  needNoRefund(call, before);
+  const gone = paidOutBefore(call, before);
+  if (gone) redeemCreditNote(call, id, { id: uuidv7(), amountMinor: gone.amountMinor, refundId: gone.id });
+  const note = gone ? readOwn<Content>(call, 'credit_note', id) : before;
+  const { content } = note;
+  const released = Number(content.balance_minor);
   const entry = released > 0 ? takeFrom(call, note, released, { memo: reason }).taken : null;
   updateDocument(call, note, {
     status: 'void',
