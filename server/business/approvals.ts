@@ -121,12 +121,18 @@ function hold(
 function needFirst(book: SqliteLike, request: ReturnType<typeof requestOf>): void {
   const [subject, goods] = [correctedBy(request), goodsOf(request)];
   const isReversal = request.work.endsWith('/reverse');
+  const isSame = (other: SqlRow) =>
+    correctedBy(other) === subject && (!goods || goodsOf(other)?.some((one) => goods.includes(one)));
+  // What somebody has to their credit goes back with the payment that brought it, too.
+  const party = request.work.endsWith('/refund') ? subject : null;
   const isWaiting = book
-    .all("SELECT params, body, requested_by FROM server_approvals WHERE status = 'pending' AND path = ?", [
-      request.path,
-    ])
+    .all(
+      `SELECT path, params, body, requested_by FROM server_approvals WHERE status = 'pending' AND (path = ?
+         OR work = '/payments/:id/reverse' AND params ->> 'id' IN (SELECT id FROM payments WHERE party_id = ?))`,
+      [request.path, party],
+    )
     .filter(({ requested_by }) => isReversal || requested_by !== request.requested_by)
-    .some((other) => correctedBy(other) === subject && (!goods || goodsOf(other)?.some((one) => goods.includes(one))));
+    .some((other) => other.path !== request.path || isSame(other));
   if (!isWaiting) return;
   const number = String(anyNameOf(book, subject) ?? '');
   if (isReversal) {

@@ -95,3 +95,16 @@ test('whoever approves reads the goods, the people, the money and the day, and n
   await expect(approve(day)).rejects.toMatchObject({ code: 'APPROVAL_READ_AGAIN' });
   expect(await approve(now.counts_on)).toMatchObject({ status: 'void' });
 });
+
+test('money whose receipt waits to be taken back isn’t refunded meanwhile', async ({ server }) => {
+  const owner = await server.signUp();
+  const cashier = await server.hire(owner, 'cashier');
+  const { buyer } = await openShop(owner);
+  const paid = await owner.post('/payments', { party_id: buyer, amount: '300' });
+  const asked = await cashier.post(`/payments/${paid.id}/reverse`, { reason: 'Typed twice' });
+  const refund = () => owner.post(`/customers/${buyer}/refund`, { amount: '300', reason: 'Wants it back' });
+  await expect(refund()).rejects.toMatchObject({ code: 'APPROVAL_WAITING' });
+  await cashier.post(`/correction-requests/${asked.approval_id}/withdraw`);
+  await refund();
+  expect(await balances(owner, '1000', '1100')).toEqual(['0', '0']);
+});
