@@ -1,6 +1,7 @@
 import { addStyle } from '../core/add-style.ts';
 import type { Modal } from '../core/modal.ts';
 import { part } from '../core/part.ts';
+import { type PersonsPlace, personsPlace } from '../core/persons-place.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
@@ -29,7 +30,6 @@ const LOOK_EVERY_MS = 300;
 /** One thing that lies before the camera isn't counted twice at once. */
 const REST_AFTER_FIND_MS = 1200;
 const SHOW_FOUND_MS = 1400;
-const FOCUS_AFTER_MS = 300;
 
 const UNAVAILABLE = 'Camera barcode scanning is unavailable here. Type the barcode below.';
 /** What a browser says in its own English, by the name of the failure. */
@@ -86,15 +86,10 @@ export function openCameraBarcodeScanner({
     show(...rests);
   }
 
-  /** A scanner that types is heard at once, also after the question for the camera. */
-  function focusField(): void {
-    if (isOpen() && !el.contains(document.activeElement)) typed.focus();
-  }
-
-  function typeInstead(phrase: Phrase, tone?: Tone): void {
+  function typeInstead(place: PersonsPlace, phrase: Phrase, tone?: Tone): void {
     rest(phrase, tone);
     showKeyboard();
-    typed.focus();
+    place.leadTo(typed);
   }
 
   function stopCamera(): void {
@@ -112,6 +107,7 @@ export function openCameraBarcodeScanner({
     run = new AbortController();
     const { signal } = run;
     const isOver = () => signal.aborted || !isOpen();
+    const place = personsPlace();
     rest('Starting camera...');
     try {
       reader ??= barcodeReader();
@@ -120,7 +116,7 @@ export function openCameraBarcodeScanner({
       const permissions = globalThis.ZarlenPermissions;
       if (!detector || !permissions) {
         reader = undefined;
-        return typeInstead(UNAVAILABLE);
+        return typeInstead(place, UNAVAILABLE);
       }
       const size = { width: { ideal: 1280 }, height: { ideal: 720 } };
       const opened = await permissions.openCamera({ facingMode: { ideal: facing }, ...size });
@@ -131,16 +127,15 @@ export function openCameraBarcodeScanner({
       if (isOver()) return;
       rest('Camera active · Align barcode');
       torch.hidden = !hasTorch(opened);
-      focusField();
       watch(detector, isOver);
     } catch (error) {
       if (isOver()) return;
       stopCamera();
       const isRefused = error instanceof Error && 'code' in error && String(error.code).startsWith('PERMISSION_');
-      if (isRefused) return typeInstead(error.message, 'problem');
+      if (isRefused) return typeInstead(place, error.message, 'problem');
       const { name = '', message = '' } = error instanceof Error ? error : {};
       const reason = REASONS[name] ?? ((message && reasonOf(error)) || 'Permission denied');
-      typeInstead(['Camera unavailable: {reason}', { reason: say(reason) }], 'problem');
+      typeInstead(place, ['Camera unavailable: {reason}', { reason: say(reason) }], 'problem');
     }
   }
 
@@ -203,8 +198,9 @@ export function openCameraBarcodeScanner({
   });
   torch.addEventListener('click', () => void switchTorch());
 
+  // A scanner that types is heard at once, also after the question for the camera.
+  typed.focus();
   void startCamera();
-  timers.after(FOCUS_AFTER_MS, focusField);
   return dialog;
 }
 

@@ -1,4 +1,5 @@
 import { isOfLongList } from '../core/long-list.ts';
+import { followPerson } from '../core/persons-place.ts';
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
 import { focusBack } from './dialogs/focus-back.ts';
@@ -140,6 +141,7 @@ export function installAccessibility(platform: Platform): void {
     }
   }
 
+  followPerson();
   document.addEventListener('focusin', followFocus);
   document.addEventListener('focusout', forgetFocus);
   document.addEventListener('keydown', followKey);

@@ -1,3 +1,4 @@
+import type { PersonsPlace } from '../core/persons-place.ts';
 import { isStored, releaseUploads } from '../local/unconfirmed-saves.ts';
 import { type CounterState, nextBill } from '../shared/counter-state.ts';
 import type { SaleDraft } from '../shared/document-posting.ts';
@@ -24,6 +25,8 @@ export interface PostedSale extends CounterSaleReview {
   readonly lowerStock: () => readonly StockItem[];
   /** Whether the person who sold still works for that business. */
   readonly owns: () => boolean;
+  /** Where that person was when they completed it. */
+  readonly place: PersonsPlace;
   /** The sale is being stored now. */
   busy: boolean;
 }

@@ -1,8 +1,13 @@
+import { plainDigits } from './search-text.ts';
+
 /** The code as it stands under the bars. Cameras and some scanners put a zero before the twelve digits of a UPC. */
 export const printedCode = (code: string): string => code.replace(/^0(?=\d{12}$)/, '');
 
-/** Whether a text looks like a scanned code, rather than a name. */
-export const looksScanned = (text: string): boolean => /^\S*\d{4,}\S*$/.test(text);
+/** The code that was scanned or typed, also with the digits of another keyboard; '' where the text is rather a name. */
+export function codeIn(text: string): string {
+  const code = plainDigits(text.trim());
+  return /^\S*\d{4,}\S*$/.test(code) ? code : '';
+}
 
 /** The goods with this code, whose capitals nobody types. A code that several have means none of them: the person has to choose. */
 export function goodsWithCode<Item extends { readonly id: string; readonly barcode?: unknown; readonly sku?: unknown }>(

@@ -1,5 +1,6 @@
+import { personsPlace } from '../../core/persons-place.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { goodsWithCode, looksScanned, printedCode, SEVERAL_WITH_CODE } from '../../shared/scanned-code.ts';
+import { codeIn, goodsWithCode, printedCode, SEVERAL_WITH_CODE } from '../../shared/scanned-code.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
 import { field, type TillPage } from './page.ts';
@@ -31,8 +32,8 @@ export interface GoodsOptions {
   /** What the camera says it scans for. */
   readonly scanTitle?: string;
   /**
-   * Sells what is called so and is no product; of several, it leaves the choice to the person. `mayAsk`: nobody has typed on
-   * meanwhile, whose next keys would go elsewhere.
+   * Sells what is called so and is no product; of several, it leaves the choice to the person. `mayAsk`: they haven't gone on
+   * meanwhile, when their next keys would go elsewhere.
    */
   addOther?(text: string, mayAsk: boolean): 'added' | 'shown' | undefined;
   /** How an item that is missing gets there. */
@@ -133,10 +134,12 @@ export function createGoods(
     search.select();
     const own = {};
     standing = own;
+    const place = personsPlace();
     return look(text, (products) => {
       const product = productNamed(text, products);
       const isOwnText = standing === own;
-      const other = products.length === 0 ? addOther?.(text, isOwnText) : undefined;
+      const mayAsk = isOwnText && !place.isLeft();
+      const other = products.length === 0 ? addOther?.(text, mayAsk) : undefined;
       if (other === 'shown') return false;
       if (product || other === 'added') {
         if (product && !addFound(product)) return false;
@@ -146,13 +149,14 @@ export function createGoods(
         return true;
       }
       const areSeveral = goodsWithCode(text, products).length > 1;
-      if (products.length > 0 && isOwnText) {
-        tiles.offer(text, products);
+      // Where there are none, they may be entered.
+      if (isOwnText) tiles.offer(text, products);
+      if (products.length > 0 && mayAsk) {
         tiles.focusFirst();
         // Whoever scans doesn't look at the goods.
-        if (!areSeveral && !looksScanned(text)) return false;
+        if (!areSeveral && !codeIn(text)) return false;
       }
-      notFound(text, areSeveral ? (isOwnText ? SEVERAL_WITH_CODE : MISSED) : undefined);
+      notFound(text, areSeveral && mayAsk ? SEVERAL_WITH_CODE : products.length > 0 && !mayAsk ? MISSED : undefined);
       return false;
     });
   };

@@ -1,7 +1,8 @@
 import { part as partOf } from '../../core/part.ts';
+import { type PersonsPlace, personsPlace } from '../../core/persons-place.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { looksScanned } from '../../shared/scanned-code.ts';
+import { codeIn } from '../../shared/scanned-code.ts';
 import { knownName } from '../../shared/search-text.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
@@ -39,6 +40,7 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
     // What is typed or scanned from now on is the next thing, and no part of the price.
     search.value = '';
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    const place = personsPlace();
     try {
       const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
       const wanted = knownName(called);
@@ -49,33 +51,33 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
       if (!active()) return false;
       filled.reset();
       const isAdded = product !== undefined && bill.add(productLine(product));
-      if (!search.value) find(known?.name ?? '');
+      if (!search.value) find(known?.name ?? '', place);
       return isAdded;
     } catch (error) {
       toast(reasonOf(error), 'error');
       if (search.value) return false;
       search.value = sought;
-      price.focus();
+      place.leadTo(price);
       return false;
     } finally {
       button.disabled = false;
     }
   }
 
-  function find(text: string): void {
+  function find(text: string, place: PersonsPlace): void {
     search.value = text;
-    search.focus();
+    place.leadTo(search);
     search.dispatchEvent(new Event('input', { bubbles: true }));
   }
 
   return {
     offer(isWanted, text) {
       form.hidden = !isWanted;
-      barcode = isWanted && looksScanned(text) ? text : '';
+      barcode = isWanted ? codeIn(text) : '';
       if (isWanted) name.value = barcode ? '' : text;
     },
     price(text) {
-      if (looksScanned(text)) return undefined;
+      if (codeIn(text)) return undefined;
       name.value = text;
       form.hidden = false;
       price.focus();

@@ -20,6 +20,7 @@
 
 import { lateList } from '../../../packages/shared/late-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../../shared/shell-records.ts';
 import { showProblem } from '../dialogs/empty-fields.ts';
@@ -174,12 +175,17 @@ export function readFields<Fields extends FieldList>(ground: FormGround, fields:
 
 export const fieldId = (name: string): string => `form-${name}`;
 
-/** Says what is wrong with a field and leads there. Gives the answer of a save function. */
-export function refuseField(ground: Pick<FormGround, '$' | 'toast'>, name: string, problem: Phrase): false {
+/** Says what is wrong with a field and leads there, after a wait only from the `place`. Gives the answer of a save function. */
+export function refuseField(
+  ground: Pick<FormGround, '$' | 'toast'>,
+  name: string,
+  problem: Phrase,
+  place = personsPlace(),
+): false {
   const control = ground.$(`#${fieldId(name)}`);
   ground.toast(problem);
   if (control) showProblem(control, say(problem));
-  control?.focus();
+  place.leadTo(control);
   return false;
 }
 

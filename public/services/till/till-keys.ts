@@ -1,3 +1,4 @@
+import { codeIn } from '../../shared/scanned-code.ts';
 import { isTextEntry } from '../../shared/text-entry.ts';
 import { endsCode, scansIntoAmounts, takeTogether } from './scanned-keys.ts';
 
@@ -138,7 +139,7 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
 
   function add(text: string, event: Event): void {
     event.preventDefault();
-    if (text) till.addTyped(text);
+    if (text) till.addTyped(codeIn(text) || text);
   }
 
   function step(text: string, event: Event, by: 1 | -1): void {

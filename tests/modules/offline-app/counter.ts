@@ -55,6 +55,7 @@ export function openCounter(
       persist: () => {},
       isInBooks: () => true,
       isOnItsWay: () => false,
+      afterNewItem: (act: (isThere: boolean) => void) => act(true),
       ratePpm: (percent: unknown) => Math.round(Number(percent) * 10_000),
     }),
     ...more,

@@ -31,9 +31,18 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
 
   button?.addEventListener('click', () => {
     shell.tap();
-    waiting = undefined;
-    // Each test asks for the total and the tax rules.
-    shell.withReadCache(() => complete());
+    const press = {};
+    waiting = press;
+    const { cart } = bill;
+    shell.afterNewItem((isThere) => {
+      // Why it isn't, stands beside it.
+      if (waiting !== press || !isThere) return;
+      waiting = undefined;
+      const isSame = cart.every((line, at) => line === bill.cart[at]) && bill.cart.length <= cart.length + 1;
+      // Each test asks for the total and the tax rules.
+      if (isSame) shell.withReadCache(() => complete());
+      else toast(OTHER_BILL);
+    });
   });
 
   function complete(mayWait = true): void {

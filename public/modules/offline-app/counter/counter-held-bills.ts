@@ -87,8 +87,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   for (const button of ['#posHoldBtn', '#posHold2', '#posRecall']) {
     $(button)?.addEventListener('click', () => {
       shell.tap();
-      if (button === '#posRecall') recallBill();
-      else holdBill();
+      shell.afterNewItem(button === '#posRecall' ? recallBill : holdBill);
     });
   }
 

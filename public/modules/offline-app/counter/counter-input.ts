@@ -93,9 +93,11 @@ function bindButtons(shell: Shell, counter: HTMLElement): void {
   $('#posClear')?.addEventListener('click', () => {
     shell.tap();
     leaveDiscount(shell);
-    shell.clearBill();
-    if (!bill.saleReview) globalThis.ZarlenDismissal?.markClean(counter);
-    shell.toast('Bill cleared');
+    shell.afterNewItem(() => {
+      shell.clearBill();
+      if (!bill.saleReview) globalThis.ZarlenDismissal?.markClean(counter);
+      shell.toast('Bill cleared');
+    });
   });
 }
 

@@ -137,7 +137,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       posted = review;
       const isShown = shell.captureWriteView();
       await confirmCounterSaleStorage(review);
-      if (posted && bill.saleReview === posted && isShown()) retry.focus();
+      if (posted && bill.saleReview === posted && isShown()) posted.place.leadTo(retry);
     },
 
     counterSaleStored(review, isShown) {
@@ -149,7 +149,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       // The receipt goes with the first line of the next bill.
       addEarly(review);
       shell.showCounterSaleDone(review);
-      const toSearch = () => $('#posQ')?.focus({ preventScroll: true });
+      const toSearch = () => review.place.leadTo($('#posQ'), { preventScroll: true });
       // In the next frame, when the browser has laid out the page anyway: the focus would have it do so twice. Out of a field it
       // moves at once, or the rest of a code that is being scanned would be written there.
       if (isTextEntry(document.activeElement)) toSearch();

@@ -1,10 +1,11 @@
 import { offlineUpsertProduct } from '../../../../packages/database/offline/master-records.ts';
+import { type PersonsPlace, personsPlace } from '../../../core/persons-place.ts';
 import { newDocumentId } from '../../../services/document-identity.ts';
 import { fieldId, moneyField, readFields, refuseField, textField } from '../../../services/forms/shell-form-runtime.ts';
 import { type BookSync, deviceBookOpened } from '../../../shared/device-book.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
-import { looksScanned } from '../../../shared/scanned-code.ts';
+import { codeIn } from '../../../shared/scanned-code.ts';
 import { knownName, textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -15,6 +16,8 @@ export interface NewItemFunctions {
   offerNewItem(isWanted: boolean): void;
   /** Whoever types a name that nothing here has, and Enter, goes on with its price. False where something has it. */
   priceNewItem(text: string): boolean;
+  /** What is done with the bill waits for an item that is still being entered. It hears whether that got there. */
+  afterNewItem(act: (isThere: boolean) => void): void;
 }
 
 declare module '../context.ts' {
@@ -42,7 +45,8 @@ export function installNewItem(shell: Shell): NewItemFunctions {
   const price = $<HTMLInputElement>(`#${fieldId('newPrice')}`);
   /** What stands in the field without anybody having typed it there. */
   let proposed = '';
-  let isAdding = false;
+  /** The item that is on its way to the bill: whether it got there. */
+  let adding: Promise<boolean> | undefined;
   /** The sync of the open book, once it was waited for. */
   let heard: BookSync | null = null;
 
@@ -51,40 +55,39 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     shell.tap();
     // Enter leads on from the name to the price.
     if (name?.value.trim() && !price?.value) price?.focus();
-    else if (!isAdding) void add();
+    else adding ??= add().finally(() => (adding = undefined));
   });
 
-  async function add(): Promise<void> {
+  async function add(): Promise<boolean> {
+    const place = personsPlace();
     const typed = readFields(shell, FIELDS);
-    if (!typed || isListed(typed.newName)) return;
-    isAdding = true;
+    if (!typed || isListed(typed.newName, place)) return false;
     const owner = businessOwner();
     try {
       await deviceBookOpened();
       await hearNews();
-      if (!owner.holds() || shell.bookLocked() || bill.saleReview || isListed(typed.newName)) return;
+      if (!owner.holds() || shell.bookLocked() || bill.saleReview || isListed(typed.newName, place)) return false;
       const item = enter(typed.newName, typed.newPrice);
       form?.reset();
       proposed = '';
-      show('');
+      show('', place);
       shell.addLine(item.c);
       shell.queue();
+      return shell.inCart(item.c) !== undefined;
     } catch (error) {
-      refuseField(shell, 'newName', reasonOf(error, 'The item was not saved. Try again.'));
-    } finally {
-      isAdding = false;
+      return refuseField(shell, 'newName', reasonOf(error, 'The item was not saved. Try again.'), place);
     }
   }
 
   /** Shows an item that has this name already. The device book may know it a moment before the lists do. */
-  function isListed(name: string): boolean {
+  function isListed(name: string, place: PersonsPlace): boolean {
     const wanted = knownName(name);
     const ahead = globalThis.ZarlenDB?.db?.all(SAME_NAME, [name.trim()]) ?? [];
     const known =
       D.items.find(({ n, arch }) => !arch && knownName(n) === wanted)?.n ??
       ahead.find(({ id }) => !D.items.some(({ uid }) => uid === id))?.name;
     if (known === undefined) return false;
-    show(String(known));
+    show(String(known), place);
     shell.toast(['{item} is on the list already, at its own price.', { item: String(known) }]);
     return true;
   }
@@ -104,8 +107,7 @@ export function installNewItem(shell: Shell): NewItemFunctions {
   function enter(n: string, { minor, major }: { readonly minor: bigint; readonly major: string }): StockItem {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
     if (!book) throw new Error('The books are not open yet. Your draft is kept.');
-    const scanned = bill.q.trim();
-    const barcode = looksScanned(scanned) ? scanned : '';
+    const barcode = codeIn(bill.q);
     const [uid, c] = [newDocumentId(), shell.nextCode(D.items, 'ITM-')];
     const terms = { id: uid, sku: c, name: n, barcode: barcode || null, sellingPriceMinor: String(minor) };
     offlineUpsertProduct(book, { ...terms, costPriceMinor: 0, sellsUncounted: true });
@@ -129,20 +131,25 @@ export function installNewItem(shell: Shell): NewItemFunctions {
   }
 
   /** Looks for this text among all goods. */
-  function show(text: string): void {
+  function show(text: string, place: PersonsPlace): void {
     Object.assign(bill, { cat: 'All', q: text });
     shell.posAll();
-    $('#posQ')?.focus({ preventScroll: true });
+    place.leadTo($('#posQ'), { preventScroll: true });
   }
 
   // While goods are on their way here, the same thing may be among them.
   const mayEnter = () => shell.dailyMayCreate('item') && shell.bookExtent() === 'whole';
 
   return {
+    afterNewItem(act) {
+      if (adding) void adding.then(act);
+      else act(true);
+    },
+
     priceNewItem(text) {
       const holds = textFinder(text);
       const isKnown = ({ n, c }: StockItem) => holds(n) || holds(c);
-      if (looksScanned(text) || !mayEnter() || shell.liveItems().some(isKnown) || !name) return false;
+      if (codeIn(text) || !mayEnter() || shell.liveItems().some(isKnown) || !name) return false;
       form?.classList.remove('hide');
       proposed = text;
       name.value = text;
@@ -155,7 +162,7 @@ export function installNewItem(shell: Shell): NewItemFunctions {
       form?.classList.toggle('hide', !isOffered);
       if (!isOffered || !name || name.value !== proposed) return;
       const text = bill.q.trim();
-      proposed = looksScanned(text) ? '' : text;
+      proposed = codeIn(text) ? '' : text;
       name.value = proposed;
     },
   };

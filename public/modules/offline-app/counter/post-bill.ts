@@ -1,3 +1,4 @@
+import { personsPlace } from '../../../core/persons-place.ts';
 import { say } from '../../../core/phrases.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
 import { counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
@@ -31,6 +32,7 @@ export const sellerSnapshot = ({ S }: Shell): OwnerSnapshot =>
 /** Sells the open bill on this device: keeps it, posts it, and sees to it that the sale is stored. */
 export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   const { D, S, COUNTER_STATE: bill } = shell;
+  const place = personsPlace();
   const no = shell.nextNo('inv', 'INV');
   const untaxed = itemWithoutTaxCode(shell);
   if (untaxed !== undefined) return void refusePosting(shell, say([NO_ZERO_RATE, { name: untaxed }]));
@@ -71,6 +73,7 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
       return stock.flatMap(({ product }) => product ?? []);
     },
     owns,
+    place,
     busy: false,
   };
   const answer = handOver(shell, sale, customer);

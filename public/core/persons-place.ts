@@ -1,0 +1,53 @@
+/** Where somebody was when they acted, for what comes only after a wait: an answer, a timer, a drawing. */
+export interface PersonsPlace {
+  /** They work elsewhere by now, or have typed on. What they type next must arrive where they see it. */
+  isLeft(): boolean;
+  /** Gives the control the focus if they are still there. False where they have gone on. */
+  leadTo(control: HTMLElement | null | undefined, options?: FocusOptions): boolean;
+}
+
+/** How often the person has pressed something, and typed. */
+const acts = { pressed: 0, typed: 0 };
+
+/** Call it once for each page. */
+export function followPerson(): void {
+  const count = (act: keyof typeof acts) => (event: Event) => {
+    if (event.isTrusted) acts[act] += 1;
+  };
+  // Ahead of everybody who may stop the event.
+  for (const press of ['keydown', 'pointerdown']) window.addEventListener(press, count('pressed'), { capture: true });
+  window.addEventListener('input', count('typed'), { capture: true });
+}
+
+/** Nobody works anywhere: what had the focus was switched off, drawn anew or closed. */
+export function isFocusLost(): boolean {
+  const { activeElement } = document;
+  return !activeElement || activeElement === document.body || activeElement.getClientRects().length === 0;
+}
+
+/** Call it when the person acts. After a wait, only what it gives may move the focus. */
+export function personsPlace(): PersonsPlace {
+  const { activeElement: here } = document;
+  const { pressed, typed } = acts;
+
+  function isLeft(): boolean {
+    const hasTyped = acts.typed !== typed;
+    // A program may have moved the focus: they haven't gone on by that.
+    if ((acts.pressed === pressed && !hasTyped) || isFocusLost()) return false;
+    return document.activeElement !== here || hasTyped;
+  }
+
+  return {
+    isLeft,
+    leadTo(control, options) {
+      if (isLeft()) return false;
+      control?.focus(options);
+      return true;
+    },
+  };
+}
+
+/** Gives the control the focus that nobody has, such as after it was switched off until its work was done. */
+export function focusIfLost(control: HTMLElement | null | undefined): void {
+  if (isFocusLost()) control?.focus({ preventScroll: true });
+}

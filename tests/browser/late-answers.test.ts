@@ -1,0 +1,101 @@
+import type { Locator, Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { type Shop, test } from './harness.ts';
+
+/** As on the line of a village. */
+const LATE_MS = Number(process.env.LATE_MS ?? 700);
+
+const answerLate = (page: Page, path: string) =>
+  page.route(path, async (route) => {
+    await new Promise((go) => setTimeout(go, LATE_MS));
+    await route.fallback();
+  });
+
+/** At the speed of a hand. */
+const type = ({ keyboard }: Page, text: string) => keyboard.type(text, { delay: 150 });
+
+const hasFocus = (field: Locator) => field.evaluate((at) => at === document.activeElement);
+
+async function stock({ owner, server }: Shop) {
+  const day = server.now().toISOString().slice(0, 10);
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '0', valid_from: day });
+  const goods = { opening_qty: '20', purchase_price: '50' };
+  await owner.post('/products', { name: 'Brown sugar', selling_price: '120', ...goods });
+  await owner.post('/products', { name: 'White sugar', selling_price: '100', ...goods });
+}
+
+const paid = async ({ owner }: Shop) =>
+  (await owner.get('/sales')).map((sale: { total_exact: string; paid: string }) => [sale.total_exact, sale.paid]);
+
+test('the staff’s till: cash that is typed while a new item or a search is on its way is the cash', async ({
+  shop,
+}) => {
+  await stock(shop);
+  const till = await shop.open({ as: await shop.server.hire(shop.owner, 'manager') });
+  await till.locator('#sideNav a').first().waitFor();
+  await till.evaluate(() => location.assign('#/pos'));
+  await till.locator('.till [data-product]').first().waitFor();
+  await answerLate(till, '**/api/products*');
+  const [search, tender] = [till.locator('.till [name="search"]'), till.locator('.till [name="tender"]')];
+
+  await search.click();
+  await type(till, 'Lamp');
+  await till.keyboard.press('Enter');
+  await expect.poll(() => hasFocus(till.locator('[name="newPrice"]'))).toBe(true);
+  await type(till, '500');
+  await till.keyboard.press('Enter');
+  await tender.click();
+  await type(till, '1000');
+  await till.getByText('Complete Sale · 500.00').waitFor();
+  await till.waitForTimeout(500);
+  expect([await tender.inputValue(), await search.inputValue()]).toEqual(['1000', '']);
+
+  // Several have this in their names; nothing has the other.
+  for (const [sought, told] of [
+    ['sugar', 'Not on the bill: sugar'],
+    ['soap', 'No active product matching "soap"'],
+  ] as const) {
+    await search.fill('');
+    await type(till, sought);
+    await till.keyboard.press('Enter');
+    await tender.click();
+    await tender.selectText();
+    await type(till, '2000');
+    await till.getByText(told).waitFor();
+    expect(await tender.inputValue()).toBe('2000');
+  }
+  await till.keyboard.press('Control+Enter');
+  await till.getByText('Change to return: PKR 1,500.00').waitFor();
+  expect(await paid(shop)).toEqual([['500.00', '500.00']]);
+});
+
+test('the owner’s till: a sale waits for the new item that is being entered, and cash that is typed meanwhile is the cash', async ({
+  shop,
+}) => {
+  await stock(shop);
+  const till = await shop.open();
+  await till.locator('#dodevaVhell:not(.locked)').waitFor();
+  await till.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await till.locator('#posGrid').getByRole('button', { name: 'Add Brown sugar' }).click();
+  await till.getByText('Complete Sale · 120.00').waitFor();
+  await answerLate(till, '**/api/sync/pull*');
+  const tender = till.locator('#posTender');
+
+  await till.locator('#posQ').click();
+  await type(till, 'Lamp');
+  // Until the device has the whole book, the same item may be on its way.
+  await expect
+    .poll(async () => {
+      await till.keyboard.press('Enter');
+      return hasFocus(till.locator('#form-newPrice'));
+    })
+    .toBe(true);
+  await type(till, '380');
+  await till.keyboard.press('Enter');
+  await tender.click();
+  await type(till, '1000');
+  expect(await tender.inputValue()).toBe('1000');
+  await till.locator('#posComplete').click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(() => paid(shop)).toEqual([['500.00', '500.00']]);
+});
