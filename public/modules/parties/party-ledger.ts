@@ -44,7 +44,7 @@ import { viewCertificates } from './withholding-certificates.ts';
 /** What differs on the ledger of a customer and of a supplier. */
 const SIDES = {
   customers: {
-    next: { href: '#/sales/new', text: 'New sale', needs: '/sales' },
+    next: { href: (id: string) => `#/sales/new?customer=${id}`, text: 'New sale', needs: '/sales' },
     pay: 'Receive payment',
     /** Needs the right that taking money from a customer does. */
     paysBy: '/sales/:id/pay',
@@ -59,7 +59,7 @@ const SIDES = {
     ],
   },
   suppliers: {
-    next: { href: '#/purchases', text: 'Purchases', needs: '/purchases' },
+    next: { href: () => '#/purchases', text: 'Purchases', needs: '/purchases' },
     pay: 'Pay supplier',
     paysBy: '/payments',
     documents: 'Purchases',
@@ -437,7 +437,7 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
 /** Only what a telephone dials: an encoded plus is lost on some. */
 const dialled = (phone: string) => phone.replace(/(?!^\+)\D/g, '');
 
-function ledgerMarkup(kind: PartyKind, { name, phone, email, address, credit_limit: limit }: PartyProfile): string {
+function ledgerMarkup(kind: PartyKind, { id, name, phone, email, address, credit_limit: limit }: PartyProfile): string {
   const { next, pay, paysBy, documents, payments, messages } = SIDES[kind];
   const currency = summaryCurrency() ?? '';
   const orNone = (text: string | null | undefined, none: Phrase) => (text ? ownText(text) : inMarkup(none));
@@ -460,7 +460,7 @@ function ledgerMarkup(kind: PartyKind, { name, phone, email, address, credit_lim
       ${safeHtml(limit && html`<p>${inMarkup(['Credit limit: {amount}', { amount: fmt.money(limit, currency) }])}</p>`)}
       <div class="toolbar">
         ${safeHtml(actionButton('pay', pay, { isMain: true, posts: paysBy }))}
-        <a class="btn" href="${next.href}" data-posts="${next.needs}">${inMarkup(next.text)}</a>
+        <a class="btn" href="${next.href(id)}" data-posts="${next.needs}">${inMarkup(next.text)}</a>
         ${safeHtml(phone && html`<a class="btn" href="tel:${dialled(phone)}">${inMarkup('Call')}</a>`)}
       </div>
     </section>

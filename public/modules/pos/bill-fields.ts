@@ -1,6 +1,7 @@
 import { isPositiveDecimal, typedNumber } from '../../services/exact-input.ts';
+import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
-import type { TenderMethod } from '../../services/pos-cart-values.ts';
+import { cartChange, type TenderMethod } from '../../services/pos-cart-values.ts';
 import type { BillForm } from './bill-form.ts';
 import { type Buyer, createBuyer } from './buyer.ts';
 import { CREDIT_DAYS, field, type TillPage } from './page.ts';
@@ -94,13 +95,32 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
   };
 }
 
-/** Takes over what is typed and tapped in the fields while the bill may change. `changed` hears whether it is of another day. */
+interface HeardBill {
+  /** It may change now. */
+  isOpen(): boolean;
+  /** What it comes to; fails where nobody can say. */
+  total(): SaleBreakdown;
+  /** Hears whether it is of another day. */
+  changed(isOtherDay: boolean): void;
+}
+
+/** Takes over what is typed and tapped in the fields while the bill may change. */
 export function hearFields(
   { root }: TillPage,
   { date, tender, buyer }: BillFields,
-  isOpen: () => boolean,
-  changed: (isOtherDay: boolean) => void,
+  { isOpen, total, changed }: HeardBill,
 ): void {
+  /** Nothing goes back from a bank: whoever pays there after all, with more typed for cash, pays what it comes to. */
+  function giveNoChange(): void {
+    try {
+      const { total: due, currency } = total();
+      const { amount: change } = cartChange(due, typedNumber(tender.value) || '0', currency, date.value);
+      if (isPositiveDecimal(change)) tender.value = due;
+    } catch {
+      // Beside the bill it stands why.
+    }
+  }
+
   root.addEventListener('input', ({ target }) => {
     if (!isOpen()) return;
     const isBuyer = target instanceof HTMLSelectElement && target.name === 'customer';
@@ -115,6 +135,7 @@ export function hearFields(
     const { method, tender: given, cmode } = button.dataset;
     if (cmode) buyer.sellAs(cmode === 'credit' ? 'credit' : 'walkin');
     if (method) buyer.payBy(method as TenderMethod);
+    if (method === 'Bank') giveNoChange();
     if (given) tender.value = given;
     if (buyer.method() === 'Credit') tender.value = '0';
     changed(false);

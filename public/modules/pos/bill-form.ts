@@ -7,6 +7,8 @@ export interface BillForm {
   /** What the button says, also while it works. */
   send(total: string): Phrase;
   readonly sending: string;
+  /** The button names who buys, too. */
+  readonly namesBuyer?: true;
   /** How the form writes amounts. */
   readonly money: typeof fmt.money;
   /** Prices can be changed, too. */
@@ -31,6 +33,7 @@ export interface BillForm {
 export const TILL_FORM: BillForm = {
   send: (total) => ['Complete Sale · {total}', { total }],
   sending: 'Complete Sale',
+  namesBuyer: true,
   money: fmt.amount,
   hasRates: false,
   read: () => ({}),

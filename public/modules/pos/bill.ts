@@ -82,11 +82,13 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
   const heard = hearLines(part(page, '[data-cart]'));
 
   const ticket = (): OpenTicket => ({ cart: lines.all(), tax, ...fields.read() });
-  const preview = () => {
+  const preview = (of = ticket()) => {
     form.check();
     fields.check();
-    return ticketFigures(ticket());
+    return ticketFigures(of);
   };
+  /** What the bill comes to, whatever was paid. */
+  const beforePayment = () => preview({ ...ticket(), tender: '0' });
 
   // Drawing
 
@@ -107,17 +109,19 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
     const day = kept?.body.sale_date ?? date.value;
     // The shop may have been registered on another day.
     showOnly(page, '[data-taxed]', chargesTax(tax, day));
-    try {
+    const draw = (figures: SaleBreakdown, given: string | undefined) =>
       drawFigures(page, form, {
-        figures: kept?.preview ?? preview(),
+        figures,
         day,
         method: buyer.method(),
-        given: kept?.ticket.tender ?? ticket().tender,
+        given,
         applied: kept?.body.amount_received,
         hasLines: lines.all().length > 0,
         hasCustomer: customer.value !== '',
         tax: kept ? undefined : posTax(ticket()),
       });
+    try {
+      draw(kept?.preview ?? preview(), kept?.ticket.tender ?? ticket().tender);
       drawAwaited(page, isAwaited);
       drawProblem(page, failure);
       complete.disabled = review.busy || isHeld || lines.all().length === 0;
@@ -125,7 +129,11 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
     } catch (error) {
       // Once that is settled, the refusal before it is over, too.
       failure = '';
-      drawNoFigures(page, form);
+      try {
+        draw(beforePayment(), undefined);
+      } catch {
+        drawNoFigures(page, form);
+      }
       drawProblem(page, reasonOf(error), error instanceof CodedError ? error.code : '');
       complete.disabled = true;
       form.drawn(false);
@@ -142,10 +150,14 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
     }
   }
 
-  hearFields(page, fields, isOpen, (isOtherDay) => {
-    forgetFailure();
-    if (isOtherDay) renderCart();
-    else recalc();
+  hearFields(page, fields, {
+    isOpen,
+    total: beforePayment,
+    changed(isOtherDay) {
+      forgetFailure();
+      if (isOtherDay) renderCart();
+      else recalc();
+    },
   });
   // On a phone the bill lies below the goods.
   part(page, '[data-to-bill]').addEventListener('click', () => {

@@ -6,9 +6,10 @@ import { amountMinor } from '../../services/financial-summary.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { posMoney } from '../../services/till/shell-pos-money.ts';
-import { cashChip, linesOf } from '../../services/till/till-parts.ts';
+import { cashChip, linesOf, tellSale } from '../../services/till/till-parts.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { BillForm } from './bill-form.ts';
+import { buyerName } from './customers.ts';
 import { part, showOnly, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
 import type { PosTaxTerms } from './ticket.ts';
 
@@ -17,8 +18,8 @@ export interface ShownSale {
   readonly figures: SaleBreakdown;
   readonly day: string;
   readonly method: TenderMethod;
-  /** The money handed over, as typed. */
-  readonly given: string;
+  /** The money handed over, as typed; undefined where that can't be what was paid. */
+  readonly given: string | undefined;
   /** What of it goes to the bill; left out, it is worked out. */
   readonly applied: string | undefined;
   readonly hasLines: boolean;
@@ -63,11 +64,12 @@ export function drawFigures(page: TillPage, form: BillForm, sale: ShownSale): vo
   const { root } = page;
   const { figures, day, method, given, hasLines, hasCustomer, tax } = sale;
   const { currency, total } = figures;
-  const applied = sale.applied ?? cartPaymentAmount(total, given, method, currency, day);
-  const change = cartChange(total, given, currency, day);
+  const isKnown = given !== undefined;
+  const applied = isKnown && (sale.applied ?? cartPaymentAmount(total, given, method, currency, day));
+  const change = cartChange(total, given ?? '0', currency, day);
   const money = (amount: string) => form.money(amount, currency, day);
   // Short cash goes on the account of whoever is chosen.
-  const isOwed = method !== 'Credit' && change.hasTender && !change.covered && hasCustomer;
+  const isOwed = isKnown && method !== 'Credit' && change.hasTender && !change.covered && hasCustomer;
   showOnly(page, '[data-owed]', isOwed);
   showOnly(page, '[data-change]', method === 'Cash' && !isOwed);
   // Its line stays once the money is there: whoever taps again must find the same buttons in the same places.
@@ -87,9 +89,9 @@ export function drawFigures(page: TillPage, form: BillForm, sale: ShownSale): vo
     taxable: written(minor(total) - minor(figures.tax)),
     tax: money(figures.tax),
     total: money(total),
-    applied: money(applied),
-    change: isOwed ? money('0') : posMoney.change(minor(total), minor(given), written),
-    owed: money(figures.due),
+    applied: applied && money(applied),
+    change: isKnown && (isOwed ? money('0') : posMoney.change(minor(total), minor(given), written)),
+    owed: isKnown && money(figures.due),
   });
 }
 
@@ -102,12 +104,12 @@ export function drawNoFigures(page: TillPage, form: BillForm): void {
 
 function label(page: TillPage, form: BillForm, total: string): void {
   const text = isKept(page) ? 'Retry same sale' : page.review.busy ? form.sending : form.send(total);
-  write(part(page, '[data-complete]'), text);
+  tellSale(part(page, '[data-complete]'), text, form.namesBuyer && buyerName(part(page, '[name="customer"]')));
 }
 
-function paint(root: HTMLElement, figures: Readonly<Record<string, string>>): void {
+function paint(root: HTMLElement, figures: Readonly<Record<string, string | false>>): void {
   for (const place of root.querySelectorAll<HTMLElement>('[data-figure]')) {
-    place.textContent = figures[place.dataset.figure ?? ''] ?? UNKNOWN;
+    place.textContent = figures[place.dataset.figure ?? ''] || UNKNOWN;
   }
 }
 

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { messageReviewMarkup, serveMessageReview } from '../../components/message-review.ts';
 import type { Page } from '../../components/page.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
@@ -53,7 +54,7 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
     if (!active()) return;
     switchOff(false);
     // A control that is switched off loses the focus.
-    if (document.activeElement === document.body && pressed instanceof HTMLElement) pressed.focus();
+    if (pressed instanceof HTMLElement) focusIfLost(pressed);
   }
 
   async function download(action: 'download' | 'share'): Promise<void> {
@@ -96,7 +97,7 @@ function checkPosted({ status, sale_date, currency, total_exact: total, paid_exa
 }
 
 function markupOf(
-  { invoice_no: number, total }: Record<string, unknown>,
+  { invoice_no: number, total, customer_name: buyer }: Record<string, unknown>,
   { body, preview, ticket: { method, tender } }: PosSale,
   { phone, shares }: { phone: boolean; shares: boolean },
 ): string {
@@ -113,7 +114,7 @@ function markupOf(
   return html`<div class="dialog till-done">
     <h2>${safeHtml(icons.check)}<span>Sale complete</span></h2>
     <div id="till-settled">
-      <p><bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b></p>
+      <p><bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b>${safeHtml(buyer ? html` · <bdi data-no-i18n>${buyer}</bdi>` : '')}</p>
       ${safeHtml(settled)}
     </div>
     <div class="till-done__ways">

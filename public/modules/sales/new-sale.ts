@@ -85,7 +85,9 @@ const drawNewSale = definePage(async (opened) => {
     },
   });
   const left = review.intent?.ticket ?? review.openTicket?.();
-  if (left?.customerId) fields.customer.expect(left.customerId);
+  // Of somebody's own page, for a sale that begins.
+  const buyer = left?.cart.length ? left.customerId : left?.customerId || params.get('customer');
+  if (buyer) fields.customer.expect(buyer);
   await fields.readSources(left);
   page.assertActive();
   mark('sale-draft-checked');

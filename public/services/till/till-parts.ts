@@ -1,5 +1,6 @@
+import { element } from '../../core/element.ts';
 import { html, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { groupThousands } from '../../shared/group-thousands.ts';
 
 /** What the owner's till and the staff's say and show alike. */
@@ -19,6 +20,13 @@ export function showSaleKind(tiles: Iterable<HTMLElement>, mode: 'walkin' | 'cre
     tile.classList.toggle('on', isOn);
     tile.setAttribute('aria-pressed', String(isOn));
   }
+}
+
+/** What the button of the sale says. On a phone nothing else in sight tells who buys. */
+export function tellSale(complete: Element | null, label: Phrase, buyer = ''): void {
+  if (!complete || complete.textContent === say(label) + buyer) return;
+  tell(complete, label);
+  if (buyer) complete.append(element('small', { class: 'buyer', dir: 'auto', 'data-no-i18n': '' }, buyer));
 }
 
 /** A way to pay. `mark` is the attribute by which its till finds it. */

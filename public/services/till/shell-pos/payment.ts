@@ -1,7 +1,6 @@
 import { divRound } from '../../../../packages/shared/decimal.ts';
-import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { isEmptyList } from '../../../shared/put-off.ts';
@@ -9,7 +8,7 @@ import { withoutOverrides } from '../../../shared/reading-order.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { LONG_LIST, offerChoices, type SearchedChoice } from '../../dialogs/narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
-import { cashChip, payTile } from '../till-parts.ts';
+import { cashChip, payTile, tellSale } from '../till-parts.ts';
 import { attempt, type CounterValues, NO_FIGURE } from './values.ts';
 
 export const TOO_LITTLE_CASH = 'Cash tendered is less than the total.';
@@ -49,13 +48,9 @@ export function posPay(values: CounterValues): string[] {
 
   const complete = $('#posComplete');
   const label: Phrase = total === undefined ? 'Complete Sale' : ['Complete Sale · {total}', { total: posMoney(total) }];
-  // On a phone nothing else in sight tells who buys.
   const customer = cmode === 'credit' && values.cust(COUNTER_STATE.cust);
   const buyer = customer ? withoutOverrides(values.partyLabel(D.customers, customer)) : '';
-  if (complete?.textContent !== say(label) + buyer) {
-    tell(complete, label);
-    if (buyer) complete?.append(element('small', { dir: 'auto', 'data-no-i18n': '' }, buyer));
-  }
+  tellSale(complete, label, buyer);
   if (pay === 'account' && total !== undefined && !values.isCustomerComing()) {
     const credit = creditOf(values, total);
     const refusal = credit instanceof Error ? credit.message : money.refusal(credit, isCounterRole());
