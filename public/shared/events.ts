@@ -106,6 +106,8 @@ export interface PageEvents {
   'zarlen:interface-mode-change': { mode: 'simple' | 'professional' };
   'zarlen:developer-tools-changed': undefined;
   'zarlen:permissions-changed': undefined;
+  /** The browser may have put a print off until no request is open. */
+  'zarlen:print-waits': undefined;
 }
 
 export type PageEventName = keyof PageEvents;

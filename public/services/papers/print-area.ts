@@ -2,6 +2,7 @@ import { addStyle } from '../../core/add-style.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { send } from '../../shared/events.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import look from '../../styles/statement-print.css';
 import { handOverExport } from '../files/export-file.ts';
@@ -62,12 +63,22 @@ export function printArea(): void {
 export function openPrintDialog(): void {
   const area = browserPlatform().phone && document.getElementById('print-area');
   if (!area) {
-    window.print();
+    printPage();
     return;
   }
   const title = area.querySelector('h2')?.textContent.replace(/\s+/g, ' ').trim() || document.title;
   void handOverExport(printedPage(area, title), 'text/html;charset=utf-8', `${title}.html`);
   clearPrintArea(document);
+}
+
+/** Safari prints once no request is open, and the server's line of news always is: it gives way where printing hasn't begun. */
+export function printPage(): void {
+  let hasBegun = false;
+  const begun = new AbortController();
+  window.addEventListener('beforeprint', () => (hasBegun = true), begun);
+  window.print();
+  begun.abort();
+  if (!hasBegun) send({ window, document }, 'zarlen:print-waits');
 }
 
 /** What is laid out, by itself and as it would stand on paper. */

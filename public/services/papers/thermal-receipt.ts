@@ -6,7 +6,7 @@ import { pageMoney } from '../../shared/money.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { invoicePaymentDue, type PayableSale } from '../split-payment.ts';
 import { currentLetterhead, type LetterheadSettings } from './letterhead.ts';
-import { preparePrintArea } from './print-area.ts';
+import { preparePrintArea, printPage } from './print-area.ts';
 import { taxByRate, taxedLine, taxInPrices, taxLabel } from './tax-in-prices.ts';
 
 /** A finished sale, as the till or the server has it. Of fields for the same thing, the first present counts. */
@@ -127,7 +127,7 @@ export function printThermalReceipt(sale: ReceiptSale, settings?: ReceiptSetting
   const receipt = formatThermalReceipt(sale, settings);
   if (!document.getElementById('print-area')) return false;
   preparePrintArea().innerHTML = receipt;
-  globalThis.print();
+  printPage();
   return true;
 }
 

@@ -7,12 +7,13 @@ import { shellOwnsPage } from './hosted-menu.ts';
  * Keeps the server's line of news open while somebody sees the page: a browser has few connections, and they may have many tabs.
  * What came meanwhile is asked for when it opens again.
  */
-export function followServer({ page, timers }: Pick<Platform, 'page' | 'timers'>, Line = globalThis.EventSource): void {
+export function followServer(platform: Pick<Platform, 'page' | 'timers'>, Line = globalThis.EventSource): void {
+  const { page } = platform;
   const tell = () => send(page, 'zarlen:approvals-changed');
   // With another role comes another menu.
   const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
   const heard = { opened: tell, approvalsChanged: tell, rightsChanged, changed() {}, taxChanged() {}, lost() {} };
-  const line = createChangeStream(timers, heard, Line);
+  const line = createChangeStream(platform, heard, Line);
   const follow = () => {
     if (page.document.visibilityState === 'visible' && !shellOwnsPage()) line.open();
     else line.close();

@@ -1,4 +1,5 @@
-import type { Timers } from '../../platform/platform.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 
@@ -36,10 +37,12 @@ interface Attempt {
 const EVENTS = '/api/sync/events';
 const FIRST_WAIT_MS = 2_000;
 const LONGEST_WAIT_MS = 60_000;
+/** A browser that has put a print off prints once the slowest answer is there. */
+const PRINTS_WITHIN_MS = 10_000;
 
 /** `Line` is the browser's own `EventSource`. Without it nothing is opened. */
 export function createChangeStream(
-  timers: Timers,
+  { page, timers }: Pick<Platform, 'page' | 'timers'>,
   listener: StreamListener,
   Line: typeof EventSource | undefined,
 ): ChangeStream {
@@ -98,13 +101,24 @@ export function createChangeStream(
     attempt.waitMs = Math.min(attempt.waitMs * 2, LONGEST_WAIT_MS);
   }
 
+  function begin(): Attempt {
+    current = { owner: businessOwner(), waitMs: FIRST_WAIT_MS, stands: false, end() {} };
+    return current;
+  }
+
+  listen(page, 'zarlen:print-waits', () => {
+    if (!current) return;
+    close();
+    const next = begin();
+    next.end = timers.after(PRINTS_WITHIN_MS, () => void connect(next));
+  });
+
   return {
     open() {
       if (current?.owner.holds()) return;
       close();
       if (!Line || !globalThis.ZarlenUploader?.isAuthenticated()) return;
-      current = { owner: businessOwner(), waitMs: FIRST_WAIT_MS, stands: false, end() {} };
-      void connect(current);
+      void connect(begin());
     },
     close,
     stands: () => current?.stands === true && current.owner.holds(),

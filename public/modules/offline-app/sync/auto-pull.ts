@@ -55,7 +55,7 @@ export function pullByItself(
   const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
 
   const stream = createChangeStream(
-    timers,
+    platform,
     {
       opened() {
         send(page, 'zarlen:approvals-changed');

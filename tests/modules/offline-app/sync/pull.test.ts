@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { send } from '../../../../public/shared/events.ts';
 import type { Party } from '../../../../public/shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../../public/shared/storage-keys.ts';
 import { heldAnswer, identity, me } from '../../../services/session/uploader/page.ts';
@@ -339,6 +340,17 @@ describe('by itself,', () => {
     newest()?.tell('error');
     await platform.advance(2_000);
     expect(FakeLine.lines).toHaveLength(3);
+  });
+
+  test('the line gives way to a print that waits for it, and is opened again afterwards', async () => {
+    const { platform } = puller;
+    newest()?.tell('open');
+    send(platform.page, 'zarlen:print-waits');
+    expect(newest()?.isClosed).toBe(true);
+    await platform.advance(9_000);
+    expect(FakeLine.lines).toHaveLength(1);
+    await platform.advance(1_000);
+    expect(FakeLine.lines).toHaveLength(2);
   });
 
   test('a sign-out ends the line for good, also one that is being opened', async () => {
