@@ -3,21 +3,22 @@
  * The tables stick by `--stmt-pin-top` and `--stmt-pin-bottom`.
  */
 export function pinStatementEdges(element: HTMLElement): void {
+  element.dataset.pinned = '';
+  // Given once more, the same function is still heard once, and it holds no statement that was left.
+  window.addEventListener('resize', pinAll);
+  pin(element);
+}
+
+function pinAll(): void {
+  for (const element of document.querySelectorAll<HTMLElement>('[data-pinned]')) pin(element);
+}
+
+function pin(element: HTMLElement): void {
   const main = element.closest('main');
   if (!main) return;
-
-  function measure(): void {
-    if (!element.isConnected || !main) {
-      window.removeEventListener('resize', measure);
-      return;
-    }
-    const { top, bottom } = edgesOf(main);
-    element.style.setProperty('--stmt-pin-top', `${top}px`);
-    element.style.setProperty('--stmt-pin-bottom', `${bottom}px`);
-  }
-
-  window.addEventListener('resize', measure);
-  measure();
+  const { top, bottom } = edgesOf(main);
+  element.style.setProperty('--stmt-pin-top', `${top}px`);
+  element.style.setProperty('--stmt-pin-bottom', `${bottom}px`);
 }
 
 function edgesOf(main: HTMLElement): { top: number; bottom: number } {
