@@ -37,7 +37,7 @@ export function installBriefing(shell: Shell): BriefingFunctions {
   const { $, S, platform } = shell;
   const { local } = platform.storage;
   /** What the server told last, and for whom, of which day and in which language it was asked. */
-  let told: { owner: OwnerSnapshot; briefing: DailyBriefing; at: number; elapsed: number } | undefined;
+  let told: { owner: OwnerSnapshot; briefing: DailyBriefing; at: number; elapsed: number; today: string } | undefined;
   /** Why the server told nothing when it was asked last. */
   let refusal: { owner: OwnerSnapshot; reason: string; isForRole: boolean } | undefined;
   /** The chosen day; none is the last one that is over. */
@@ -67,7 +67,8 @@ export function installBriefing(shell: Shell): BriefingFunctions {
       const { clock } = platform;
       // A failure takes nothing away that was told before.
       refusal = outcome.ok ? undefined : { ...outcome, owner: owner() };
-      if (outcome.ok) told = { owner: owner(), briefing: outcome.value, at: clock.now(), elapsed: clock.elapsed() };
+      const now = { at: clock.now(), elapsed: clock.elapsed(), today: shell.isoToday() };
+      if (outcome.ok) told = { owner: owner(), briefing: outcome.value, ...now };
       draw();
     },
   });
@@ -194,7 +195,7 @@ export function installBriefing(shell: Shell): BriefingFunctions {
       if (shell.phoneSimple()) return;
       draw();
       const known = current(told);
-      const isFresh = known && platform.clock.elapsed() - known.elapsed < FRESH_MS;
+      const isFresh = known?.today === shell.isoToday() && platform.clock.elapsed() - known.elapsed < FRESH_MS;
       if (!isFresh && !current(refusal)?.isForRole) panel.soon();
     },
   };
