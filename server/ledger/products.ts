@@ -4,6 +4,7 @@ import { localStockOnHandScaled } from '../../packages/database/offline/stock-on
 import { SOLD_WITHOUT_COST } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../packages/shared/record.ts';
+import { OTHER_RATE } from '../../public/shared/other-tax-rate.ts';
 import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { checkPolicy } from '../business/access.ts';
 import { anyNameOf } from '../business/audit.ts';
@@ -119,6 +120,11 @@ export function readProduct(call: LedgerCall, id: string) {
 
 export function liveProduct(call: LedgerCall, id: string): SqlRow {
   return PRODUCTS.find(call, id) ?? refuse(404, 'PRODUCT_NOT_FOUND', 'There is no such item.');
+}
+
+/** Refuses goods that have another tax rate than the usual one, by which a bill would tax them. */
+export function needUsualRate(product: SqlRow | undefined): void {
+  if (product?.tax_class === 'other') refuse(422, 'OTHER_TAX_RATE', [OTHER_RATE, { name: String(product.name) }]);
 }
 
 /** Adds a product of this business, whoever made it. One without a code gets one. */

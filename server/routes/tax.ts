@@ -18,6 +18,7 @@ import {
 import { isUnregistered, REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation, neverRegisteredMigration, untaxedMigration } from '../ledger/tax/tax-moves.ts';
 import { listTaxCodes, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
+import { readLateTax } from '../ledger/tax/tax-report.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -181,5 +182,6 @@ export default defineRoutes(
 function tellLocation(call: Call) {
   const withholds = withholdingRules(call).some(({ valid_to }) => valid_to === null || valid_to > call.today);
   const filed_returns = filedReturns(call.book);
-  return { history: taxLocations(call), sale_calculation_version: 2, withholds, filed_returns };
+  const late_tax = readLateTax(call);
+  return { history: taxLocations(call), sale_calculation_version: 2, withholds, filed_returns, late_tax };
 }

@@ -163,4 +163,7 @@ test('a book of an earlier release keeps what was filed once more in that return
   });
   expect(await returnOf(owner, '2026-03')).toMatchObject({ net_tax: '54.00' });
   expect(await returnOf(owner, '2026-04')).toMatchObject({ net_tax: '54.00' });
+  // Devices know when it was posted, and not in which return it is.
+  const { late_tax } = await owner.get('/tax/location');
+  expect(late_tax).toEqual([{ counts_on: '2026-04-01', code: '2100', net_minor: '-5400' }]);
 });

@@ -30,6 +30,7 @@ test('a business that is not registered sells at once, without tax', async ({ se
     sale_calculation_version: 2,
     withholds: false,
     filed_returns: [],
+    late_tax: [],
   });
   const { till, sale, rice: product_id } = await openShop(owner);
   const items = [{ product_id, qty: '1', unit_price: '100' }];

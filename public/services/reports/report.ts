@@ -39,10 +39,19 @@ export interface ReportNeeds {
   readonly month: string;
   /** The standard rates of sales tax that held in this month, in per cent. */
   readonly taxRates: readonly number[];
+  /** What was posted for days whose tax return is filed, and counts in a later one. */
+  readonly lateTax?: readonly LateTax[] | undefined;
   /** What the server says of the stock's worth; undefined without a connection. */
   readonly stock?: { readonly valuation?: StockValuation | null; readonly read?: ValuationRead | null } | undefined;
   /** What runs out by the reorder level of each item; undefined until the server has said it. */
   readonly lowStock?: readonly LowItem[] | undefined;
+}
+
+/** By the day from which it counts, and by the code of its account: debit less credit in minor units. */
+export interface LateTax {
+  readonly counts_on: string;
+  readonly code: string;
+  readonly net_minor: string;
 }
 
 export interface ReportContent extends Pick<ShellReport, 'sub' | 'cols' | 'rows'> {

@@ -9,7 +9,7 @@ import { amountsIn, columns, indented, NONE, type ReportMaker, row, total } from
 const SETTLEMENTS = ['manual', 'payment', 'recurring_journal', 'cashbook', 'cashbook_transfer'];
 
 /** The sales tax of this month so far. */
-export const taxSummary: ReportMaker = ({ read, heads, day, month, taxRates, currency }) => {
+export const taxSummary: ReportMaker = ({ read, heads, day, month, taxRates, lateTax = [], currency }) => {
   const { plain, orNone } = amountsIn(currency);
   const reader = read();
   const range = { from: `${day.slice(0, 7)}-01`, to: day };
@@ -18,8 +18,14 @@ export const taxSummary: ReportMaker = ({ read, heads, day, month, taxRates, cur
   const charged = owed.map((code) => reader.accountMovements(code, range));
   const payable = charged.flat();
   const receivable = claimed.flatMap((code) => reader.accountMovements(code, range));
-  const output = -debited(payable, false);
-  const input = debited(receivable, false);
+  const late = (codes: readonly string[]) =>
+    sum(
+      lateTax
+        .filter(({ counts_on, code }) => counts_on >= range.from && counts_on <= range.to && codes.includes(code))
+        .map(({ net_minor }) => BigInt(net_minor)),
+    );
+  const output = -debited(payable, false) - late(owed);
+  const input = debited(receivable, false) + late(claimed);
   // With a payment to the tax office, the tax that suppliers charged is settled, too.
   const settled = debited(payable, true) + debited(receivable, true);
   const balances = [...owed, ...claimed].map((code) => whole(reader.accountBalanceByCode(code, { to: day })));
@@ -31,7 +37,7 @@ export const taxSummary: ReportMaker = ({ read, heads, day, month, taxRates, cur
     return head ? accountName(head) : code;
   };
   const each = charged.map((movements, at) =>
-    indented(nameOf(owed[at] ?? ''), NONE, NONE, orNone(-debited(movements, false))),
+    indented(nameOf(owed[at] ?? ''), NONE, NONE, orNone(-debited(movements, false) - late(owed.slice(at, at + 1)))),
   );
   return {
     sub: say(['{month} return working', { month }]),

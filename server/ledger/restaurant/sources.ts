@@ -9,7 +9,7 @@ import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import type { LedgerCall } from '../feed.ts';
-import { liveProduct } from '../products.ts';
+import { liveProduct, needUsualRate } from '../products.ts';
 import { tell } from '../record.ts';
 import { mainPlace, stockOnHand } from '../stock/stock.ts';
 import { changeVersion } from '../versions.ts';
@@ -82,6 +82,7 @@ export function addMenuItem(
   const product = liveProduct(call, terms.product_id);
   if (product.active !== 1)
     refuse(409, 'PRODUCT_INACTIVE', ['{name} is no longer sold.', { name: String(product.name) }]);
+  needUsualRate(product);
   const id = uuidv7();
   insert(call.book, 'server_menu_items', { id, ...terms });
   recordChange(call, { entity: 'menu_item', id, action: 'create', after: terms });

@@ -11,7 +11,6 @@ import {
   taxCodeOf,
 } from '../../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { OTHER_RATE } from '../../../public/shared/other-tax-rate.ts';
 import { receiptIdOf, receiptSeed } from '../../../public/shared/receipt-ids.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -21,6 +20,7 @@ import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import type { MoneyAccount } from '../money/bank-accounts.ts';
 import { isCash, moneySource, needCurrency } from '../money/money-source.ts';
+import { needUsualRate } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { needCheckedRate } from '../tax/checked-rates.ts';
 import { needTaxCode, taxRates } from '../tax/tax-rates.ts';
@@ -164,10 +164,7 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
 function needUsualRates(call: LedgerCall, sale: OfflineSale): void {
   for (const line of sale.items ?? []) {
     const isUsual = taxCodeOf(sale, line) === 'STD' && Number(line.taxRatePpm ?? sale.taxRatePpm) > 0;
-    const product = isUsual && findMaster(call, 'product', line.productId);
-    if (product && product.tax_class === 'other') {
-      refuse(422, 'OTHER_TAX_RATE', [OTHER_RATE, { name: String(product.name) }]);
-    }
+    if (isUsual) needUsualRate(findMaster(call, 'product', line.productId));
   }
 }
 

@@ -3,6 +3,7 @@ import { COUNTS_LATER, type FiledReturn, taxDay } from '../../../public/shared/f
 import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
 import type { Migration } from '../../store/migrations.ts';
 import type { LedgerCall } from '../feed.ts';
+import { wake } from '../sync/listeners.ts';
 import { POSTED_TAX_ACCOUNTS } from './tax-accounts.ts';
 
 /**
@@ -59,6 +60,8 @@ export const TAXED_ENTRIES = `
 export function keepLateTax({ book, tenant, isRehearsal, warnings }: LedgerCall, entryId: string): void {
   const entry = book.get('SELECT entry_date AS day FROM journal_entries WHERE id = ?', [entryId]);
   const date = keepLate(book, entryId, String(entry?.day));
+  // Devices read it together with the taxes.
+  if (date) wake(tenant.id, 'tax');
   if (!date || !isRehearsal) return;
   const { input, output } = POSTED_TAX_ACCOUNTS;
   const hasTax = book.get(

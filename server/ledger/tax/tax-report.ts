@@ -103,6 +103,20 @@ const LINES = `
   FROM (${TAXED}) t LEFT JOIN server_document_details d ON d.id = t.document`;
 
 /**
+ * Tax that counts since this month in another return than that of its day, by account. Devices add up what was posted in the days
+ * of a return, and would leave it out.
+ */
+export const readLateTax = ({ book, tenant, today }: LedgerCall) =>
+  book.all(
+    `SELECT t.counts_on, a.code, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net_minor
+     FROM server_late_tax t CROSS JOIN journal_entries e ON e.id = t.entry_id CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+       JOIN accounts a ON a.id = l.account_id
+     WHERE t.counts_on >= ?2 AND e.source_type NOT IN ${SETTLEMENTS} AND (l.account_id IN (${INPUT}) OR l.account_id IN (${OUTPUT}))
+     GROUP BY t.counts_on, a.code`,
+    [tenant.id, `${today.slice(0, 7)}-01`],
+  );
+
+/**
  * The tax of a period by its rates: what was charged on sales, less what suppliers charged and can be claimed back. The
  * documents say it; the tax accounts are asked whether they agree.
  */

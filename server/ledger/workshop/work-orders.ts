@@ -14,7 +14,7 @@ import type { Call } from '../../http/route.ts';
 import { majorText, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findPractitioner } from '../jobs/practitioners.ts';
-import { liveProduct } from '../products.ts';
+import { liveProduct, needUsualRate } from '../products.ts';
 import { tell } from '../record.ts';
 import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { keepTaxOfLines } from '../sales/returnable.ts';
@@ -108,6 +108,7 @@ export function addWorkOrder(call: Call, id: string, order: NewWorkOrder): void 
     ...order.parts.map((line) => lineOf({ product_id: line.id }, String(liveProduct(call, line.id).name), line)),
     ...order.labour.map((line) => lineOf({ service_id: line.id }, serviceName(call, line.id), line)),
   ];
+  for (const { id: part } of order.parts) needUsualRate(liveProduct(call, part));
   if (lines.length === 0) refuse(422, 'NO_LINES', 'Add at least one labour or part line.');
   exactToNumber(BigInt(netOf(lines)), 'The order');
   activeAsset(call, asset_id);

@@ -32,6 +32,7 @@ const posted = (
 function rowsOf(
   key: ReportKey,
   { rows = [posted('1000', 'Asset', '100')], heads = [cash], customers = [], ...reads }: Known = {},
+  more: Partial<ReportNeeds> = {},
 ) {
   const reader = {
     soldWithoutCost: () => 0,
@@ -41,6 +42,7 @@ function rowsOf(
     ...reads,
   } as unknown as CanonicalReader;
   const needs: ReportNeeds = {
+    ...more,
     read: () => reader,
     D: { accounts: heads, banks: [], customers, suppliers: [] } as Partial<ShellBook> as ShellBook,
     heads,
@@ -163,6 +165,13 @@ test('what was paid to the state is what left the till, also where the tax of su
   const taxAccounts = ((side: string) => (side === 'output' ? ['2100', '2105'] : ['1300'])) as () => unknown;
   const rows = rowsOf('tax-sum', { accountMovements, taxAccounts, accountBalanceByCode: () => 0 });
   expect(rows.map((cells) => cells.at(-1))).toEqual(['100.00', '90.00', '10.00', '40.00', '60.00', '60.00', '0.00']);
+  const lateTax = [
+    { counts_on: '2026-03-01', code: '2100', net_minor: '-1800' },
+    { counts_on: '2026-03-01', code: '1300', net_minor: '300' },
+    { counts_on: '2026-04-01', code: '1300', net_minor: '500' },
+  ];
+  const withLate = rowsOf('tax-sum', { accountMovements, taxAccounts, accountBalanceByCode: () => 0 }, { lateTax });
+  expect(withLate.map((cells) => cells.at(-1)).slice(0, 5)).toEqual(['118.00', '108.00', '10.00', '43.00', '75.00']);
 });
 
 test('each posting of the general ledger stands under its own account, wherever somebody looks first', () => {

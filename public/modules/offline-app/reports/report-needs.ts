@@ -21,9 +21,19 @@ export const installReportNeeds = (shell: Shell): ReportNeedsFunctions => ({
     day: shell.isoToday(),
     month: shell.monthLabel(),
     taxRates: ratesOfMonth(shell),
+    lateTax: lateTax(),
     stock: shell.S.online ? shell.STOCK_VALUATION_STATE : undefined,
   }),
 });
+
+/** As the server last told it together with the taxes. */
+function lateTax(): ReportNeeds['lateTax'] {
+  try {
+    return globalThis.__ZarlenOfflineSales?.context().location.late_tax as ReportNeeds['lateTax'];
+  } catch {
+    return undefined;
+  }
+}
 
 /** The standard rates that held in this month so far, the first one first. */
 function ratesOfMonth({ S, isoToday }: Shell): readonly number[] {
