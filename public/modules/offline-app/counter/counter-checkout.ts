@@ -7,7 +7,7 @@ import { isBookOpening, SAID_UNTIL_OPEN_MS } from '../../../shared/device-book.t
 import type { SyncMarks } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { postBill, sellerSnapshot } from './post-bill.ts';
-import { createSaleChecks } from './sale-checks.ts';
+import { createSaleChecks, withdrawRefusal } from './sale-checks.ts';
 
 const BOOK_OPENING = 'Your books are still opening. The sale is completed as soon as they are open.';
 const STILL_SAVING =
@@ -31,6 +31,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
 
   button?.addEventListener('click', () => {
     shell.tap();
+    withdrawRefusal(shell);
     const press = {};
     waiting = press;
     const { cart } = bill;

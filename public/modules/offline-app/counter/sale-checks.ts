@@ -22,11 +22,23 @@ export interface SaleChecks {
 const NO_CONTROLS = 'The sales settings are missing on this device. Connect and open the app again. Your bill is kept.';
 const OVER_LIMIT = "Over this customer's credit limit — allowed for a manager, and recorded";
 
+const refusals = new WeakMap<Shell, Phrase>();
+
+/** With the next press the last refusal is over: beside the receipt it would say that the sale isn't posted. */
+export function withdrawRefusal(shell: Shell): void {
+  const refusal = refusals.get(shell);
+  if (refusal) shell.withdraw(refusal);
+  refusals.delete(shell);
+}
+
 /** Says why the bill isn't sold. What stands beside the button already is pointed at: said once more, it would cover itself. */
-function refuse({ $, toast }: Shell, phrase: Phrase): false {
-  const warnings = $('#posPayWarn');
+function refuse(shell: Shell, phrase: Phrase): false {
+  const warnings = shell.$('#posPayWarn');
   if (warnings?.textContent?.includes(say(phrase))) warnings.focus();
-  else toast(phrase);
+  else {
+    shell.toast(phrase);
+    refusals.set(shell, phrase);
+  }
   return false;
 }
 

@@ -138,6 +138,16 @@ test.each<[string, Partial<StockItem>, (till: Till) => void, string]>([
   expect([shop.till.COUNTER_STATE.saleReview, shop.till.D.invoices]).toEqual([null, []]);
 });
 
+test('a refusal is gone once the next press has sold the bill', async () => {
+  const shop = openTill({ goods: [{ sy: '' }] });
+  await shop.press();
+  expect(shop.text('#toast')).toContain('Sale was not posted');
+  Object.assign(shop.till.item('I0') ?? {}, { sy: '2026-03-10' });
+  await shop.press();
+  expect(shop.writeThroughSale).toHaveBeenCalledOnce();
+  expect(shop.text('#toast')).not.toContain('Sale was not posted');
+});
+
 test('a cashier sells neither far below the price nor below cost, a manager does', async () => {
   const settings = { counter_max_discount_bps: '1250', counter_allow_below_cost: 'false' };
   const refusal = async (role: string, discountMinor: bigint, cost: string) => {
