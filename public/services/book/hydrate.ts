@@ -255,8 +255,8 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     for (const record of records) {
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);
-      // What was entered here comes back in the server's words.
-      const isOwn = held ? held.fresh === true : wasSentHere(record.id);
+      // What was entered here comes back in the server's words. Nobody else's document is provisional.
+      const isOwn = Boolean(record.provisional) || (held ? held.fresh === true : wasSentHere(record.id));
       if (held?.fresh) unsent.add(String(record.id));
       else unsent.delete(String(record.id));
       const before = rows.changes;

@@ -54,8 +54,8 @@ test('what was posted without the server shows at once, and only what the server
   const counts = hydrate(device.db, book);
   const one = { items: 1, customers: 1, suppliers: 1, invoices: 1, bills: 1, payments: 1 };
   expect(counts).toEqual({ ...one, journal: book.journal?.length });
-  // The journal is read anew after every start, and then it is no news.
-  expect(counts.changed).toBe(6);
+  // The journal is read anew after every start, and then it is no news. Nor is what was posted here.
+  expect(counts.changed).toBe(3);
   expect(book.items).toMatchObject([{ uid: idOf('rice'), c: 'RICE-5', p: 1500, s: '0.2', so: 'server' }]);
   expect(book.invoices).toMatchObject([{ party: 'Ayesha Traders', amt: 15.01, amtm: '1501', res: 'sale', v6: true }]);
   expect(book.payments).toMatchObject([{ dir: 1, amtm: '500', sourceId: idOf('1000'), v6: true }]);
@@ -108,6 +108,10 @@ test('a sale waits under its own number until the device book has heard of it fr
   // What comes back of the person's own sale is no news.
   expect(hydrate(device.db, book).changed).toBe(0);
   expect(invoices).toMatchObject([{ no: 'INV-1043', fresh: false, sy: expect.any(String) }]);
+
+  // The shell may have heard of the upload first.
+  const settled = { ...book, invoices: [{ ...own, fresh: false }] };
+  expect(hydrate(device.db, settled).changed).toBe(0);
 
   device.receive(change('sale:CREATE', sale()));
   expect(hydrate(device.db, book).changed).toBe(0);
