@@ -120,8 +120,11 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
   refuseStock(accounts, accountByCode(call, STOCK));
-  const credited = entry.lines.flatMap(({ credit }, at) => (credit ? (accounts[at] ?? []) : []));
-  refuseRepayment(call.book, credited, accountByCode(call, '1150'));
+  const advances = accountByCode(call, '1150');
+  refuseRepayment(
+    call.book,
+    entry.lines.reduce((sum, { credit = 0 }, at) => sum + (accounts[at] === advances ? Number(credit) : 0), 0),
+  );
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 

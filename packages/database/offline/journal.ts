@@ -41,13 +41,23 @@ export function refuseStock(accounts: readonly string[], stock = STOCK): void {
 }
 
 /**
- * Refuses a manual entry that credits the advances of employees while any are open: it says of none whose it settles, and the next
- * wages would keep the money back all the same. `advances` is the account's code, or its id where `credited` are ids.
+ * Refuses a manual entry that credits the advances of employees (`credited`, in minor units) while any are open: it says of none whose
+ * it settles, and the next wages would keep the money back all the same. What was lent by such an entry, or before the book began,
+ * no wages know: it comes back as it went.
  */
-export function refuseRepayment(db: SqliteLike, credited: readonly string[], advances = ADVANCES): void {
-  if (!credited.includes(advances)) return;
+export function refuseRepayment(db: SqliteLike, credited: number): void {
+  if (credited === 0) return;
   const isLent = db.get("SELECT 1 FROM journal_entries WHERE source_type = 'employee_advance' LIMIT 1");
   if (!isLent || (localAccountBalanceByCode(db, ADVANCES) ?? 0) <= 0) return;
+  const byHand = db.get(
+    `SELECT SUM(l.debit_minor - l.credit_minor) AS lent FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id
+     CROSS JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+     LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
+     WHERE a.code = ? AND COALESCE(o.source_type, e.source_type, '') NOT IN
+       ('employee_advance', 'employee_advance_repayment', 'employee_advance_write_off', 'payroll_run')`,
+    [ADVANCES],
+  );
+  if (Number(byHand?.lent) >= credited) return;
   throw new OutboxError(
     'ADVANCE_OPEN',
     'Employees owe advances. Enter what one of them pays back in Payroll operations, under Advances: wages then keep back only the rest.',
@@ -89,7 +99,7 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
   refuseStock(lines.map((line) => line.account_code));
   refuseRepayment(
     book.raw(),
-    lines.flatMap((line) => (line.credit_minor ? line.account_code : [])),
+    lines.reduce((sum, line) => sum + (line.account_code === ADVANCES ? line.credit_minor : 0), 0),
   );
 
   const reference = journal.reference || book.numberFor('JV', id);

@@ -141,4 +141,8 @@ test('what an employee pays back is no journal: it would say of no advance that 
   move('1000', '1150');
   till.db.run("UPDATE journal_entries SET source_type = 'employee_advance' WHERE rowid = 1");
   expect(codeOf(() => move('1150', '1000'), till)).toBe('ADVANCE_OPEN');
+  // What was lent by hand comes back by hand, and no more.
+  move('1000', '1150');
+  move('1150', '1000');
+  expect(codeOf(() => move('1150', '1000'), till)).toBe('ADVANCE_OPEN');
 });
