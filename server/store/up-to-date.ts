@@ -18,6 +18,7 @@ import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/master
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
 import { goodsAheadMigration } from '../ledger/stock/far-ahead.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
+import { foundUncosted } from '../ledger/stock/found-uncosted.ts';
 import { pastCostsMigration } from '../ledger/stock/past-costs.ts';
 import {
   costsPutRightMigration,
@@ -186,4 +187,5 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   },
   pastCostsMigration,
   goodsAheadMigration,
+  foundUncosted,
 ];

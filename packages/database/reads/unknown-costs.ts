@@ -8,7 +8,8 @@ export const SOLD_WITHOUT_COST = `
   SELECT p.id FROM products p JOIN goods_sold g ON g.product_id = p.id AND g.lines > 0
   WHERE p.track_stock = 1 AND p.cost_price_minor = 0 AND p.sync_state <> 'deleted' AND NOT EXISTS (
     SELECT 1 FROM stock_movements m WHERE m.product_id = p.id AND m.qty_delta_scaled > 0
-      AND m.source_type IN ('purchase', 'opening_balance', 'production_completion', 'stock_adjustment')
+      AND (m.source_type IN ('purchase', 'opening_balance', 'production_completion')
+        OR (m.source_type = 'stock_adjustment' AND m.total_cost_minor > 0))
       AND NOT EXISTS (SELECT 1 FROM stock_movements v WHERE v.tenant_id = m.tenant_id AND v.source_type = m.source_type
         AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`;
 

@@ -44,6 +44,7 @@ function stepOf(row: SqlRow): Step {
     worthMinor: BigInt(Number(row.total_cost_minor ?? 0)),
     unitCostMinor: BigInt(Number(row.unit_cost_minor ?? 0)),
     hasOwnCost: !isReversal && (RECEIPTS.includes(type) || row.is_opening === 1),
+    isUncosted: type === 'adjustment' && row.unit_cost_minor === null,
     sourceId,
     undone: isReversal ? sourceId : first,
     drawnBy: isReversal ? (first ?? sourceId) : sourceId,

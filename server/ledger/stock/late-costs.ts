@@ -227,12 +227,15 @@ function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): s
      WHERE e.source_type = 'stock_adjustment' AND e.source_id = ?`,
     [id],
   );
-  return opened && (isIn || isOpeningOnly(call, id)) ? '3900' : LOSSES;
+  const { is_opening, is_first } = findOwn<FirstGoods>(call, 'stock_adjustment', id)?.content ?? {};
+  return is_opening || (isIn && (opened || is_first)) ? '3900' : LOSSES;
+}
+
+/** What an adjustment says of goods that were there when the book began. */
+interface FirstGoods {
+  readonly is_opening?: boolean;
+  readonly is_first?: boolean;
 }
 
 /** Where stock goes that is written off. */
 export const LOSSES = '5100';
-
-/** Whether an adjustment only puts right what was typed as opening stock. */
-const isOpeningOnly = (call: LedgerCall, id: string): boolean =>
-  findOwn<{ readonly is_opening?: boolean }>(call, 'stock_adjustment', id)?.content.is_opening === true;

@@ -23,6 +23,8 @@ export interface Step {
   readonly unitCostMinor: bigint;
   /** Whether the document itself gives the cost, as a purchase does, so that it doesn't follow from the stock. */
   readonly hasOwnCost: boolean;
+  /** Whether it was found before anybody had said what it costs. */
+  readonly isUncosted?: boolean;
   readonly sourceId: string;
   /** The document of which all or a part is undone, and the one that gives its goods back, if they come back. */
   readonly undone?: string | undefined;
@@ -105,6 +107,7 @@ function liveOnce(
   const undone = new Set<string>();
   let isBought = boughtMinor > 0n;
   let lastCostMinor = boughtMinor;
+  const firstMinor = steps.find(isCosting)?.unitCostMinor ?? 0n;
 
   const shelfAt = (placeId: string) =>
     getOr(shelves, placeId, () => {
@@ -200,14 +203,14 @@ function liveOnce(
     if (cameBy) return -((worthBefore ?? worth).get(cameBy) ?? -worthMinor);
     const back = totalOf(undone ? take(lastOf(drawsOf.get(undone)), qty) : []);
     if (type !== 'adjustment' || back.qty === qty) return back.costMinor;
-    if (worthMinor === 0n) return 0n;
+    if (worthMinor === 0n && !step.isUncosted) return 0n;
     // What was found costs as much as the others there, or elsewhere, or as the last that left.
     const more = qty - back.qty;
     const here = totalOf(shelfAt(placeId).open);
     const all = totalOf([...shelves.values()].flatMap(({ open }) => open));
     const others = [here, all].find(({ costMinor }) => costMinor > 0n) ?? lastToLeave(more);
     if (others) return back.costMinor + costOfSome(others, more);
-    return lastCostMinor > 0n ? atLast(qty) : worthMinor;
+    return lastCostMinor > 0n || step.isUncosted ? atLast(qty) : worthMinor;
   }
 
   function lastToLeave(qty: bigint): Goods | undefined {
@@ -300,17 +303,6 @@ function liveOnce(
     if (missing === 0n) changeShelf(placeId, -rest);
   }
 
-  /** Goods that were sold before any cost was known cost as much as the first that are bought. */
-  function costUnknown(): void {
-    for (const draw of [...shelves.values()].flatMap(({ ahead }) => ahead)) {
-      if (draw.qty <= 0n || draw.costMinor !== 0n) continue;
-      const more = atLast(draw.qty);
-      draw.costMinor += more;
-      draw.layer.costMinor -= more;
-      worth.set(draw.stepId, (worth.get(draw.stepId) ?? 0n) - more);
-    }
-  }
-
   /** Assigns goods that have come to the sales that were waiting for them, which now get their real cost. */
   function coverSoldAhead(placeId: string): void {
     const { short, ahead: draws } = shelfAt(placeId);
@@ -342,7 +334,8 @@ function liveOnce(
 
   for (const step of steps) {
     const { id, placeId, type, qty, sourceId } = step;
-    if (!isBought) lastCostMinor = typedMinor(step.at);
+    // What was sold or found before any cost was known costs as much as the first that are bought.
+    if (!isBought) lastCostMinor = typedMinor(step.at) || firstMinor;
     const value = qty > 0n ? costOfComing(step) : -costOfLeaving(step);
     worth.set(id, value);
     if (qty > 0n) bringIn(step, value);
@@ -351,11 +344,9 @@ function liveOnce(
     if (qty > 0n) add(getOr(brought, sourceId, noGoods), qty, value);
     if (type === 'reversal') undone.add(sourceId);
     else if (qty < 0n && type !== 'transfer') left.push(step);
-    if (type !== 'purchase_receipt' && (type !== 'production_receipt' || value <= 0n)) continue;
-    const isFirst = lastCostMinor === 0n;
+    if (!isCosting(step)) continue;
     isBought = true;
     lastCostMinor = step.unitCostMinor;
-    if (isFirst) costUnknown();
   }
   for (const [placeId, { restMinor }] of shelves) {
     if (restMinor !== 0n) addLayer(placeId, '', '').costMinor = restMinor;
@@ -366,6 +357,10 @@ function liveOnce(
   }
   return { worth, layers, draws, ahead };
 }
+
+/** Whether goods that are missing cost as much as these from now on. */
+const isCosting = ({ type, worthMinor }: Step): boolean =>
+  type === 'purchase_receipt' || (type === 'production_receipt' && worthMinor > 0n);
 
 interface ShelfThen {
   /** In the order in which they came. */

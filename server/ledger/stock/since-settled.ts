@@ -1,6 +1,7 @@
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readSteps } from './as-meant.ts';
 import { costingMethod } from './costing-method.ts';
+import { wasFoundUncosted } from './found-uncosted.ts';
 import { type Goods, type Layer, noGoods, type Step, type Terms, totalOf } from './lived-through.ts';
 import { typedCosts } from './past-costs.ts';
 import { needPatience } from './patience.ts';
@@ -61,13 +62,15 @@ export function sinceSettled(book: SqliteLike, productId: string, wanted: Wanted
     const steps = readSteps(book, productId, many);
     const at = settledAt(book, productId, steps, wanted);
     const since = steps.slice(at);
-    const known = at > 0 && layersBefore(book, productId, since, wanted);
+    const first = since[0]?.at ?? 0;
+    const boughtMinor = at > 0 ? boughtBefore(book, productId, first) : 0n;
+    const isCosted = boughtMinor > 0n || !wasFoundUncosted(book, productId);
+    const known = at > 0 && isCosted && layersBefore(book, productId, since, wanted);
     if (known) {
-      const first = since[0]?.at ?? 0;
       return {
         ...fromTheFirst(book, productId),
         known,
-        boughtMinor: boughtBefore(book, productId, first),
+        boughtMinor,
         leftBefore: (qty) => leftBefore(book, productId, qty, first),
         steps: since,
         isAll: false,

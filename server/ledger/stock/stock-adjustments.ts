@@ -60,6 +60,8 @@ interface Content {
   readonly warehouse_id: string;
   readonly reason: string | null;
   readonly is_opening?: boolean;
+  /** Goods were counted that nobody had entered: they were there when the book began. */
+  readonly is_first?: boolean;
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
@@ -108,7 +110,12 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     if (typed > 0) editMaster(call, 'product', productId, { cost_price_minor: typed });
     const last = typed || goods.unitCostMinor;
     const worth = worthOfFound(call, shelf, qty, countId) ?? BigInt(worthOf(last, qty));
-    return { ...line, unitCostMinor: unitCostOf(worth, qty), valueMinor: exactToNumber(worth, 'A cost') };
+    const isCosted = worth !== 0n || last > 0;
+    return {
+      ...line,
+      unitCostMinor: isCosted ? unitCostOf(worth, qty) : null,
+      valueMinor: exactToNumber(worth, 'A cost'),
+    };
   });
   const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const value = sumOf(lines);
@@ -121,7 +128,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   for (const { productId, unitCostMinor } of entered) {
     const count = items.find((item) => item.productId === productId)?.counted;
     if (count !== undefined && !isOpening) {
-      noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor, date });
+      noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor: unitCostMinor ?? 0, date });
     }
   }
   for (const { productId, qty } of lines) changeOpening(call, openings.get(productId), qty);
@@ -140,11 +147,12 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       warehouse_id: placeId,
       reason,
       ...(isOpening && { is_opening: true }),
+      ...(!isOpening && entered.length > 0 && { is_first: true }),
       items: lines.map(({ productId, name, qty, unitCostMinor }) => ({
         product_id: productId,
         product_name: name,
         qty_delta: quantityText(qty),
-        unit_cost_minor: unitCostMinor,
+        unit_cost_minor: unitCostMinor ?? 0,
       })),
     },
   });

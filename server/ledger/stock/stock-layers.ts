@@ -4,6 +4,7 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { costingMethod } from './costing-method.ts';
 import { isSettledInSteps, maySettleInSteps } from './far-ahead.ts';
+import { wasFoundUncosted } from './found-uncosted.ts';
 import { beginSteps, coverFirst } from './goods-ahead.ts';
 import { type Goods, take } from './lived-through.ts';
 import { ifSoon } from './patience.ts';
@@ -275,11 +276,13 @@ function takeOut(book: SqliteLike, movement: Movement): boolean {
  */
 function bringIn(book: SqliteLike, movement: Movement, { isCovering = true } = {}): boolean {
   const { undoing, productId, placeId } = movement;
-  const isUncosted = book.get(
-    `SELECT 1 FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0 AND d.cost_minor = 0
-     WHERE l.product_id = ? AND l.qty < 0 LIMIT 1`,
-    [productId],
-  );
+  const isUncosted =
+    wasFoundUncosted(book, productId, { isStill: true }) ||
+    book.get(
+      `SELECT 1 FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0 AND d.cost_minor = 0
+       WHERE l.product_id = ? AND l.qty < 0 LIMIT 1`,
+      [productId],
+    );
   if (isCovering && isUncosted && movement.valueMinor > 0n) return false;
   const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
   const ahead = book.get('SELECT id, qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty < 0', [

@@ -26,6 +26,16 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
     ),
     NONE,
   ],
+  // What was found before its cost was known never got one.
+  [
+    historyOf(
+      method,
+      ['sale', '03-12', { ...TEA, ...SOLD }],
+      ['counted', '03-13', { ...TEA, seen: 'all' }],
+      ['purchase', '03-15', { goods: 'Tea', ...BOUGHT, cost: '30', place: 'Godown' }],
+    ),
+    NONE,
+  ],
   // The delivery of another day was taken for what replaces a wrong purchase.
   [
     historyOf(
