@@ -116,6 +116,26 @@ test('an account that the server knows is deleted there too, also with an edit u
 
 // Customers and suppliers
 
+test.for([
+  ['the form stays until that is done', false, ['debtors']],
+  ['whoever has closed the form meanwhile stays on the page', true, undefined],
+] as const)('a new customer is stored: %s', async ([, leaves, page]) => {
+  const { shell, write, save, isOpen, go } = open();
+  let store = () => {};
+  shell.saySaved = () =>
+    new Promise<void>((stored) => {
+      store = stored;
+    });
+  shell.openForm('customer');
+  write({ name: 'Bilal', opening: '1250' });
+  await save();
+  expect([isOpen(), go.mock.lastCall]).toEqual([true, undefined]);
+  if (leaves) shell.closeSheets();
+  store();
+  await new Promise((settled) => setTimeout(settled));
+  expect([isOpen(), go.mock.lastCall]).toEqual([false, page]);
+});
+
 test('a customer is entered with what they owe, which is put right in the same place while the books can tell what is owed', async () => {
   const { shell, write, save, said, field, isOpen } = open();
   shell.openForm('customer');

@@ -121,9 +121,9 @@ export function installAccountForms(shell: Shell): object {
     live(head: AccountHead = NO_HEAD) {
       const kind = $<HTMLSelectElement>(`#${fieldId('kind')}`);
       kind?.addEventListener('change', () => offerSubs(kind.value as AccountClass));
-      $(`#${fieldId('delete')}`)?.addEventListener('click', () => {
+      $(`#${fieldId('delete')}`)?.addEventListener('click', async () => {
         shell.tap();
-        if (!shell.deleteAccountHead(head.c)) return;
+        if (!(await shell.deleteAccountHead(head.c))) return;
         shell.persist();
         shell.closeSheets();
       });

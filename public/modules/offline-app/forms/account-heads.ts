@@ -1,5 +1,6 @@
 import { DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
 import type { Phrase } from '../../../core/phrases.ts';
+import type { SaveAnswer } from '../../../services/forms/shell-form-runtime.ts';
 import { CLS } from '../../../shared/account-classes.ts';
 import type { AccountClass, AccountHead, StoredDecimal } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -11,8 +12,8 @@ export interface AccountHeadFunctions {
   nextAccountCode(kind: AccountClass): string | null;
   /** Adds a head under that code; null when that can't be. */
   createAccountHead(kind: AccountClass, sub: string, name: string, opening?: StoredDecimal): AccountHead | null;
-  saveAccountHead(code: string, edit: AccountEdit): boolean;
-  deleteAccountHead(code: string): boolean;
+  saveAccountHead(code: string, edit: AccountEdit): SaveAnswer;
+  deleteAccountHead(code: string): SaveAnswer;
   openAccountHead(code: string): void;
   /** The system posts to it by its code. */
   isProtectedHead(head: AccountHead | null | undefined): boolean;

@@ -11,9 +11,17 @@ interface SavedRecord {
   added?: readonly [kind: string, code: string] | undefined;
 }
 
-/** Ends the save of an entry form: shows the record, keeps it, sends it soon. Gives the answer of the save function. */
-export function finishSave(shell: Shell, { message, page, added }: SavedRecord = {}): true {
+/**
+ * Ends the save of an entry form: keeps the record, sends it soon, shows it. Gives the answer of the save function. What this book
+ * alone has is stored first, for a page may end as soon as its form has closed; whoever has gone on meanwhile stays there.
+ */
+export async function finishSave(shell: Shell, { message, page, added }: SavedRecord = {}): Promise<true> {
   shell.queue();
+  if (message) {
+    const isHere = shell.captureWriteView();
+    await shell.saySaved(message);
+    if (!isHere() || !shell.$('#formSheet.on')) return true;
+  }
   if (added && shell.callIfThere('goBackWith', ...added)) {
     // The person is back in the form that needed this record.
   } else if (page) {
@@ -23,6 +31,5 @@ export function finishSave(shell: Shell, { message, page, added }: SavedRecord =
     // The form may have been opened from the account's drawer, which would go on covering the page.
     else shell.callIfThere('drawers', false, false);
   }
-  if (message) void shell.saySaved(message);
   return true;
 }

@@ -1,7 +1,7 @@
 import { divRound } from '../../../../packages/shared/decimal.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
-import { fieldId, moneyField } from '../../../services/forms/shell-form-runtime.ts';
+import { fieldId, moneyField, type SaveAnswer } from '../../../services/forms/shell-form-runtime.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -110,7 +110,7 @@ export function installItemValuation(shell: Shell): object {
     },
   };
 
-  function save(): boolean {
+  function save(): SaveAnswer {
     if (unvalued.length === 0) return true;
     const filled = unvalued.filter(({ cost }) => typed(cost) !== '');
     const costs = filled.map(({ item, cost }) => ({ item, minor: read(cost, true) }));
