@@ -46,7 +46,7 @@ export const expensesPage = definePage(async (page) => {
       host.innerHTML = ui.empty({ icon: 'file', title: 'Expenses are not available offline', hint: NO_COPY });
     },
     about(list) {
-      part(root, '[data-figures]').innerHTML = list ? figuresMarkup(list) : '';
+      part(root, '[data-figures]').innerHTML = figuresMarkup(list);
       part(root, '[data-chart]').innerHTML = list ? spendingChart(list.categories, list.spent, currencyOf()) : '';
     },
     actions: { correct: (expense) => reverse(page, expense, expenses.reload) },
@@ -132,11 +132,12 @@ const table = recordTable<Expense>('Transactions', [
   },
 ]);
 
-function figuresMarkup({ spent, count }: ExpenseList): string {
+/** They have their place before the list comes. */
+function figuresMarkup(list?: ExpenseList): string {
   const figures = [
-    ['Total spent', fmt.money(spent)],
-    ['Entries', fmt.num(count)],
-    ['Average', fmt.money(averageAmount(spent, count, currencyOf()))],
+    ['Total spent', list && fmt.money(list.spent)],
+    ['Entries', list && fmt.num(list.count)],
+    ['Average', list && fmt.money(averageAmount(list.spent, list.count, currencyOf()))],
   ] as const;
   return figures.map(([label, figure]) => keyFigure(label, figure)).join('');
 }

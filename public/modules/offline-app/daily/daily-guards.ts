@@ -1,6 +1,6 @@
 import { keepingFocus } from '../../../core/keep-focus.ts';
-import { html, type TrustedMarkup } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
+import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 import { isUploaderNotice, listen } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -46,6 +46,11 @@ export interface ServerPart<Answer> {
   readonly signedOut?: Phrase;
   /** Until the first answer. What is there already stays until the next one. */
   readonly loading: Phrase;
+  /**
+   * Markup of what will stand there, without its figures, and with a note in it that says why. It has the size of the answer:
+   * whatever lies below, and is tapped meanwhile, stays in its place.
+   */
+  readonly shape?: (note: TrustedMarkup) => string;
   /** What is missing when it fails. The reason and another try stand beside it. */
   readonly failed: Phrase;
   read(server: Uploader): Promise<Answer>;
@@ -98,7 +103,7 @@ export function installDailyGuards({ S, platform }: Shell): DailyGuardFunctions 
     const isOurs = guard(host, true, () => false);
     const note = (markup: string) => {
       filled.delete(host);
-      host.innerHTML = markup;
+      host.innerHTML = part.shape?.(safeHtml(markup)) ?? markup;
     };
     host.removeAttribute('aria-busy');
     const server = globalThis.ZarlenUploader;
@@ -117,11 +122,12 @@ export function installDailyGuards({ S, platform }: Shell): DailyGuardFunctions 
       keepingFocus(host, () => part.draw(answer.value, host));
       filled.set(host, businessOwner());
     } catch (error) {
-      note(html`<div class="note" role="alert">${inMarkup(part.failed)}: ${inMarkup(reasonOf(error))}</div>`);
-      if (roleRefused(error)) return;
-      const retry = html`<button type="button" class="btn" data-i18n="Retry">${say('Retry')}</button>`;
-      host.insertAdjacentHTML('beforeend', retry);
-      host.lastElementChild?.addEventListener('click', () => fillFromServer(host, part));
+      const retry = roleRefused(error)
+        ? ''
+        : html`<button type="button" class="btn" data-retry>${inMarkup('Retry')}</button>`;
+      const reason = html`<div class="note" role="alert">${inMarkup(part.failed)}: ${inMarkup(reasonOf(error))}</div>`;
+      note(reason + retry);
+      host.querySelector('[data-retry]')?.addEventListener('click', () => fillFromServer(host, part));
     }
   }
 

@@ -6,7 +6,14 @@ import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import { noneOrToCome } from '../sync/download-note.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, archivedMarkup, bookNoteMarkup, duesMarkup, namesakeMarkup } from './party-markup.ts';
+import {
+  amountMarkup,
+  archivedMarkup,
+  bookNoteMarkup,
+  duesMarkup,
+  duesToCome,
+  namesakeMarkup,
+} from './party-markup.ts';
 import { writePeople } from './people-list.ts';
 
 /** The Khata: every customer or supplier with what is owed, and what is done with them every day. */
@@ -126,6 +133,7 @@ export function installKhata(shell: Shell): KhataFunctions {
       signedOut: OFFLINE,
       loading: 'Loading Khata due amounts…',
       failed: 'Khata due amounts unavailable',
+      shape: (note) => duesToCome(total, note),
       async read(server) {
         const report = await shell.readDues(server, kind === 'suppliers', true);
         // To read thousands of balances was enough for one moment: a tap comes before they are drawn.

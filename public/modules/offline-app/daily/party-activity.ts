@@ -44,9 +44,13 @@ export async function fillPartyFromServer(shell: Shell, open: DailyParty, hasDue
   const { $ } = shell;
   const { party, isSupplier } = open;
   const [dues, latest] = [$('#dailyPartyDues'), $('#dailyPartyLatest')];
+  const latestToCome = (note: TrustedMarkup) =>
+    latestTitles(isSupplier)
+      .map((title, at) => latestLine(title, at === 0 ? note : '—'))
+      .join('');
   if (!isOnServer(party)) {
-    if (dues) dues.innerHTML = noteMarkup('What is due shows once this name is uploaded.');
-    if (latest) latest.innerHTML = noteMarkup('Connect and sync to load recent activity');
+    if (dues) dues.innerHTML = duesMarkup(shell, undefined, inMarkup('What is due shows once this name is uploaded.'));
+    if (latest) latest.innerHTML = latestToCome(inMarkup('Connect and sync to load recent activity'));
     return;
   }
   const filled = [
@@ -54,17 +58,20 @@ export async function fillPartyFromServer(shell: Shell, open: DailyParty, hasDue
       offline: 'Connect and sync to load due dates',
       loading: 'Loading from server…',
       failed: 'Due dates unavailable',
+      shape: (note) => duesMarkup(shell, undefined, note),
       read: (server) => shell.readDues(server, isSupplier),
       draw({ rows }, host) {
         const due = rows.find(({ id }) => id === party.uid);
-        const isSettled = !due && shell.dailyBalance(open).state === 'settled';
-        host.innerHTML = isSettled ? '' : duesMarkup(shell, due);
+        const isSettled = shell.dailyBalance(open).state === 'settled';
+        const other = isSettled ? 'No dated open document' : 'No bill with a date · something else may be owed';
+        host.innerHTML = duesMarkup(shell, due, inMarkup(other));
       },
     }),
     shell.fillFromServer(latest, {
       offline: 'Connect and sync to load recent activity',
       loading: 'Loading from server…',
       failed: 'Recent activity unavailable',
+      shape: latestToCome,
       read: (server) => readLatest(shell, server, party.uid, isSupplier),
       draw(lines, host) {
         host.innerHTML = lines.join('');
@@ -75,16 +82,23 @@ export async function fillPartyFromServer(shell: Shell, open: DailyParty, hasDue
   if (shell.dailyParty()?.party === party) hasDues();
 }
 
-function duesMarkup({ dailyDate }: Shell, due: DueParty | undefined): string {
-  if (!due) return noteMarkup('No bill with a date · something else may be owed');
-  const earliest = due.oldest_due_date ? dailyDate(due.oldest_due_date) : inMarkup('No dated open document');
+/** Its figures have their place from the start. Where there are none, a note stands in it. */
+function duesMarkup({ dailyDate }: Shell, due: DueParty | undefined, note: TrustedMarkup): string {
+  const earliest = due?.oldest_due_date ? dailyDate(due.oldest_due_date) : inMarkup('No dated open document');
   const figures = [
-    keyFigure('Overdue', documentMoney.amount(due.overdue)),
-    keyFigure('Due today', documentMoney.amount(due.due_today)),
-    keyFigure('Earliest due date', earliest),
+    keyFigure('Overdue', due && documentMoney.amount(due.overdue)),
+    keyFigure('Due today', due && documentMoney.amount(due.due_today)),
+    due
+      ? keyFigure('Earliest due date', earliest)
+      : html`<div class="kpi"><div class="kpi-l">${inMarkup('Earliest due date')}</div><div class="kpi-d">${note}</div></div>`,
   ];
   return figures.join('');
 }
+
+const latestTitles = (isSupplier: boolean) => [isSupplier ? 'Last purchase' : 'Last sale', 'Last payment'] as const;
+
+const latestLine = (title: string, text: TrustedMarkup | string, end: TrustedMarkup | string = ''): string =>
+  html`<div class="daily-row"><span class="daily-grow"><b>${inMarkup(title)}</b><small>${text}</small></span>${end}</div>`;
 
 /** The last document and the last payment. One of them may fail. */
 function readLatest({ dailyDate }: Shell, server: Uploader, uid: string, isSupplier: boolean): Promise<string[]> {
@@ -93,9 +107,10 @@ function readLatest({ dailyDate }: Shell, server: Uploader, uid: string, isSuppl
   const trade = isSupplier
     ? ({ purchase: `${of}/purchases?page=1`, bill: `/bills?partyId=${id}` } as const)
     : ({ sale: `${of}/sales?page=1`, invoice: `/invoices?partyId=${id}` } as const);
+  const [ofTrade, ofMoney] = latestTitles(isSupplier);
   const reads = [
-    [isSupplier ? 'Last purchase' : 'Last sale', trade],
-    ['Last payment', { payment: `${of}/payments` }],
+    [ofTrade, trade],
+    [ofMoney, { payment: `${of}/payments` }],
   ] as const;
   const lastOf = async (paths: object) => {
     const found = await Promise.all(
@@ -113,16 +128,14 @@ function readLatest({ dailyDate }: Shell, server: Uploader, uid: string, isSuppl
   };
   return Promise.all(
     reads.map(async ([title, paths]) => {
-      const line = (text: TrustedMarkup | string, end: TrustedMarkup | string = '') =>
-        html`<div class="daily-row"><span class="daily-grow"><b>${inMarkup(title)}</b><small>${text}</small></span>${end}</div>`;
       try {
         const last = await lastOf(paths);
-        if (!last) return line(inMarkup('No records in the latest activity'));
+        if (!last) return latestLine(title, inMarkup('No records in the latest activity'));
         const { reference, date, amount, currency, status } = last;
         const what = safeHtml(html`${ownText(reference)} · ${dailyDate(date)} · ${inMarkup(status)}`);
-        return line(what, amountMarkup(`${currency} ${documentMoney.amount(amount)}`));
+        return latestLine(title, what, amountMarkup(`${currency} ${documentMoney.amount(amount)}`));
       } catch (error) {
-        return line(say(['Unavailable: {reason}', { reason: say(reasonOf(error)) }]));
+        return latestLine(title, say(['Unavailable: {reason}', { reason: say(reasonOf(error)) }]));
       }
     }),
   );

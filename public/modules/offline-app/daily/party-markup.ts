@@ -77,13 +77,7 @@ const LATER_MORE = '{amount} dated after today is added already. Accounts and re
 /** What all of them owe and since when; what has no due date, as on a shop's first day, stands beside what is late. */
 export function duesMarkup(shell: Shell, report: CollectionReport, { total, more, way }: DuesWords): TrustedMarkup {
   const { amount } = documentMoney;
-  const figures = [
-    keyFigure(total, amount(report.total)),
-    keyFigure('Overdue', amount(report.overdue)),
-    keyFigure('Due today', amount(report.due_today)),
-    keyFigure('Upcoming', amount(report.upcoming)),
-    keyFigure('No due date', amount(undatedTotal(report))),
-  ];
+  const figures = duesFigures(total, report);
   const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =
     way && html`<button type="button" class="link" data-daily="go" data-value="${way[1]}">${inMarkup(way[0])}</button>`;
@@ -91,7 +85,7 @@ export function duesMarkup(shell: Shell, report: CollectionReport, { total, more
   const later = /[1-9]/.test(ahead)
     ? noteMarkup([ahead.startsWith('-') ? LATER_LESS : LATER_MORE, { amount: amount(ahead.replace('-', '')) }])
     : '';
-  return safeHtml(html`<div class="kpis">${safeHtml(figures.join(''))}</div>
+  return safeHtml(html`${figures}
     ${safeHtml(later)}
     <div class="daily-head">
       <details class="daily-note">
@@ -101,3 +95,34 @@ export function duesMarkup(shell: Shell, report: CollectionReport, { total, more
       ${safeHtml(link)}
     </div>`);
 }
+
+function duesFigures(total: string, report?: CollectionReport): TrustedMarkup {
+  const amount = (of: (known: CollectionReport) => string) => report && documentMoney.amount(of(report));
+  const figures = [
+    keyFigure(
+      total,
+      amount((known) => known.total),
+    ),
+    keyFigure(
+      'Overdue',
+      amount((known) => known.overdue),
+    ),
+    keyFigure(
+      'Due today',
+      amount((known) => known.due_today),
+    ),
+    keyFigure(
+      'Upcoming',
+      amount((known) => known.upcoming),
+    ),
+    keyFigure('No due date', amount(undatedTotal)),
+  ];
+  return safeHtml(html`<div class="kpis">${safeHtml(figures.join(''))}</div>`);
+}
+
+/** The place of the dues, with what is said there until the server has told them. */
+export const duesToCome = (total: string, note: TrustedMarkup): string =>
+  html`<div class="to-come">
+    <div class="daily-page">${duesFigures(total)}<div class="daily-head">&nbsp;</div></div>
+    <div>${note}</div>
+  </div>`;
