@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { PageTargets } from '../shared/events.ts';
 import { onRelease } from '../shared/release-events.ts';
+import { clearStickyDocumentId } from './document-identity.ts';
 
 /** What a form holds of its submission. It outlives the form, so the next one of its kind finds it. */
 export interface ReviewRecord<Intent = unknown> {
@@ -51,13 +52,21 @@ export function isBegun(page: PageTargets, kind: string, identity: readonly unkn
   return known.busy || known.intent !== null || Boolean(known.hasDraft?.());
 }
 
-/** Frees the form that holds this request: the person has given it up, or it is proved that nothing of it was saved. */
-export function releaseRequest(page: PageTargets, { path, body }: { path: string; body?: unknown }): void {
+/**
+ * Frees the form that holds this request: its outcome is known, or the person has given it up. Then the server takes it no
+ * more, and what the form sends next is another document.
+ */
+export function releaseRequest(
+  page: PageTargets,
+  { path, body }: { path: string; body?: unknown },
+  { isGivenUp = false } = {},
+): void {
   const text = JSON.stringify(body);
   for (const record of records.get(page.window)?.values() ?? []) {
     const { busy, intent } = record;
     if (busy || !isRecord(intent) || intent.path !== path || JSON.stringify(intent.body) !== text) continue;
     record.intent = null;
+    if (isGivenUp) clearStickyDocumentId(record);
     record.refresh?.();
   }
 }

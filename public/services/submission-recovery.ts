@@ -33,6 +33,11 @@ export interface SubmissionRecovery extends Pick<SubmissionIntents, 'pendingSubm
   durableSubmission(path: string, options: SubmissionOptions, run: SendStored, get: ReadServer): Promise<Answer>;
   /** Asks the server what became of a stored request, and sends nothing. */
   reconcileSubmission(request: SubmissionRequest, get: ReadServer): Promise<SubmissionOutcome>;
+  /**
+   * Has the server refuse the request if it arrives after all, so that it can be entered anew. False when it was accepted
+   * before: then it stands. Fails while the server can't be asked, and then nothing is given up.
+   */
+  giveUpSubmission(request: SubmissionRequest, get: ReadServer): Promise<boolean>;
   /** The options with an `Idempotency-Key`: the caller's own, else one that belongs to the document. */
   recoveryOptions<Options extends SubmissionOptions>(options: Options): Options & { headers: Record<string, string> };
 }
@@ -170,6 +175,7 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
   return {
     durableSubmission,
     reconcileSubmission,
+    giveUpSubmission,
     recoveryOptions(options) {
       const id = isRecord(options.body) && options.body.id ? String(options.body.id) : undefined;
       const key = options.headers?.['Idempotency-Key'] || `recovery-${id ?? random.uuid()}`;
@@ -308,10 +314,21 @@ function recordWithId(answer: unknown, id: unknown): Answer {
   return answer;
 }
 
-async function statusOf({ path, method, body, headers }: SubmissionRequest, read: Read): Promise<SubmissionStatus> {
+export async function giveUpSubmission(request: SubmissionRequest, get: ReadServer): Promise<boolean> {
+  const { state } = await statusOf(request, readerOf(get), '/submission-status/give-up');
+  if (state === 'in_progress') throw inFlight();
+  if (state !== 'given_up' && state !== 'completed') throw unconfirmed();
+  return state === 'given_up';
+}
+
+async function statusOf(
+  { path, method, body, headers }: SubmissionRequest,
+  read: Read,
+  route = '/submission-status',
+): Promise<SubmissionStatus> {
   const question = { key: headers['Idempotency-Key'], method, path, body };
   try {
-    const answer = await read('/submission-status', { method: 'POST', body: question });
+    const answer = await read(route, { method: 'POST', body: question });
     return isRecord(answer) && typeof answer.state === 'string' ? { ...answer, state: answer.state } : { state: '' };
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;

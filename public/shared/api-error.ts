@@ -55,6 +55,9 @@ export function definiteRefusal(error: unknown): boolean {
   return status >= 400 && status <= 499 && !NOT_REFUSED.has(status) && !NOT_REFUSED.has(code);
 }
 
+/** The person gave this very request up before it arrived. */
+export const GIVEN_UP = 'SUBMISSION_GIVEN_UP';
+
 /** An earlier request for the same path is in work or has an open outcome, so this one was not sent. */
 const NOT_SENT: ReadonlySet<unknown> = new Set(['SUBMISSION_PENDING', 'SUBMISSION_IN_FLIGHT']);
 

@@ -1,4 +1,5 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { GIVEN_UP } from '../../public/shared/api-error.ts';
 import { digestOf } from '../store/secrets.ts';
 import { type Refusal, refuse } from './refusal.ts';
 
@@ -49,6 +50,23 @@ export function bindAnswer(book: SqliteLike, submission: Submission, accepted: A
     now.toISOString(),
   ]);
 }
+
+/**
+ * Somebody gives up a write whose answer never came, to enter it anew: what still is on its way is refused when it
+ * arrives. Gives the answer of a write that was accepted before, which stays.
+ */
+export function giveUp(book: SqliteLike, submission: Submission, now: Date): Answered | undefined {
+  const row = rowOf(book, 'server_submissions', submission);
+  // Accepted with other content, the key takes this one never.
+  if (row && row.body_digest !== bodyDigest(submission.body)) return undefined;
+  if (row) return isGivenUp(row) ? undefined : { status: Number(row.status), answer: String(row.answer) };
+  const error = 'You discarded this, so it wasn’t saved. Save it once more if you want it after all.';
+  bindAnswer(book, submission, { status: 409, answer: JSON.stringify({ error, code: GIVEN_UP }) }, now);
+  return undefined;
+}
+
+const isGivenUp = ({ status, answer }: Record<string, unknown>) =>
+  Number(status) === 409 && JSON.parse(String(answer)).code === GIVEN_UP;
 
 /** Gives repeats a new answer, once a write that was held back is decided. `said` is a part of the old answer. */
 export function answerAnew(

@@ -1,6 +1,6 @@
 import { record, text } from '../http/read.ts';
 import { defineRoutes, post } from '../http/route.ts';
-import { acceptedAnswer, isInWork, refusedAnswer } from '../http/submissions.ts';
+import { acceptedAnswer, giveUp, isInWork, refusedAnswer } from '../http/submissions.ts';
 
 const question = record({
   key: text(200, { min: 1 }),
@@ -22,5 +22,11 @@ export default defineRoutes(
     const answered = accepted ?? refusedAnswer(book, submission);
     if (!answered) return { state: 'missing' };
     return { state: 'completed', response_status: answered.status, response_body: JSON.parse(answered.answer) };
+  }),
+
+  post('/submission-status/give-up', { who: 'session', body: question }, ({ body, book, now, session, tenant }) => {
+    const submission = { ...body, personId: session.personId };
+    if (isInWork(tenant.id, submission)) return { state: 'in_progress' };
+    return { state: giveUp(book, submission, now) ? 'completed' : 'given_up' };
   }),
 );

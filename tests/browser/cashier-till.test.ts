@@ -172,7 +172,7 @@ test('a sale that is given up as pending frees its bill, and is not sold a secon
   await till.getByRole('button', { name: 'Pending (1)' }).click();
   await till.getByRole('button', { name: 'Discard after checking records' }).click();
   await till.getByRole('button', { name: 'Discard', exact: true }).click();
-  await till.getByText('Discarded on this device.').waitFor();
+  await till.getByText('This is in the books already.').waitFor();
   await till.keyboard.press('Escape');
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
@@ -186,6 +186,41 @@ test('a sale that is given up as pending frees its bill, and is not sold a secon
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(2);
+});
+
+test('a sale that is given up after a gateway’s 504 and rung up again is sold once, though the first request arrives at last', async ({
+  shop,
+}) => {
+  shop.expectError(/504/);
+  const till = await openTill(shop);
+  await till.locator('.till [data-product]').first().click();
+  await till.locator('[data-tender]').first().click();
+  let arrive = async () => 0;
+  await till.route('**/api/sales', async (route) => {
+    const request = route.request();
+    const [headers, data] = [await request.allHeaders(), request.postData() ?? ''];
+    arrive = async () => (await till.request.post(request.url(), { headers, data })).status();
+    await route.fulfill({ status: 504, contentType: 'text/html', body: '<h1>Gateway Time-out</h1>' });
+  });
+  await till.locator('[data-complete]').click();
+  await till.getByRole('button', { name: 'Retry same sale' }).waitFor();
+  await till.unroute('**/api/sales');
+
+  // Without an answer of the server nothing is given up.
+  await till.route('**/api/submission-status/give-up', (route) => route.abort());
+  shop.expectError(/ERR_FAILED/);
+  await till.getByRole('button', { name: 'Pending (1)' }).click();
+  for (const told of ['Asking the server needs the internet', 'Discarded on this device.']) {
+    await till.getByRole('button', { name: 'Discard after checking records' }).click();
+    await till.getByRole('button', { name: 'Discard', exact: true }).click();
+    await till.getByText(told).waitFor();
+    await till.unroute('**/api/submission-status/give-up');
+  }
+  await till.keyboard.press('Escape');
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  expect(await arrive()).toBe(409);
+  expect(await shop.owner.get('/sales')).toHaveLength(1);
 });
 
 test('a sale that the ended session refuses is on the till again after the sign-in, and nothing stands in its way', async ({

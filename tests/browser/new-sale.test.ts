@@ -138,7 +138,7 @@ async function giveUpAfterReload(page: Page): Promise<void> {
   const pending = page.getByRole('dialog', { name: 'Pending submissions' });
   await pending.getByRole('button', { name: 'Discard after checking records' }).click();
   await page.getByRole('button', { name: 'Discard', exact: true }).click();
-  await pending.getByText('Discarded on this device').waitFor();
+  await pending.getByText('This is in the books already.').waitFor();
   await pending.getByRole('button', { name: 'Close' }).click();
 }
 

@@ -52,6 +52,24 @@ test('a refusal that nobody received can be asked for, and binds nobody', async 
   });
 });
 
+test('what somebody gives up is refused when it arrives after all; what was accepted before stays', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const partner = await server.hire(owner, 'admin');
+  const put = (client: typeof owner) => client.put('/settings/timezone', body, { 'idempotency-key': key });
+  const giveUp = () => owner.post('/submission-status/give-up', sent);
+  expect([await giveUp(), await giveUp()]).toEqual([{ state: 'given_up' }, { state: 'given_up' }]);
+  await expect(put(owner)).rejects.toMatchObject({ status: 409, code: 'SUBMISSION_GIVEN_UP' });
+  expect(await owner.post('/submission-status', sent)).toMatchObject({ state: 'completed', response_status: 409 });
+  expect(await owner.get('/settings')).not.toMatchObject(body);
+
+  // It binds nobody else.
+  await put(partner);
+  expect(await partner.post('/submission-status/give-up', sent)).toEqual({ state: 'completed' });
+  expect(await put(partner)).toMatchObject(body);
+});
+
 test('a write that is still in work is not called missing', async () => {
   let finish = () => {};
   const slow = post('/tools/slow', { who: 'session', ownWrites: true }, async ({ write }) => {
@@ -66,6 +84,7 @@ test('a write that is still in work is not called missing', async () => {
     const question = { key, method: 'POST', path: '/tools/slow' };
     const answer = owner.post('/tools/slow', undefined, { 'idempotency-key': key });
     await expect.poll(() => owner.post('/submission-status', question)).toEqual({ state: 'in_progress' });
+    expect(await owner.post('/submission-status/give-up', question)).toEqual({ state: 'in_progress' });
     finish();
     expect(await answer).toEqual({ done: true });
     expect(await owner.post('/submission-status', question)).toMatchObject({ response_body: { done: true } });

@@ -272,6 +272,7 @@ test('a correction that got no answer is settled in both of its lists, whichever
   const twin = { ...purchase(OTHER), method: 'POST', headers: {}, key: 'kept', digest: 'd', created: '' };
   const clearSubmission = vi.fn(async () => undefined);
   const pendingSubmissions = async () => [{ ...twin, body: { id: THIRD } }, twin];
+  network.answer('POST /api/submission-status/give-up', { body: { state: 'given_up' } });
   for (const way of ['retry', 'discard', 'refused', 'saved'] as const) {
     vi.stubGlobal('ZarlenSubmissionRecovery', undefined);
     for (const one of await queue.list()) await queue.forget(one);
@@ -292,6 +293,28 @@ test('a correction that got no answer is settled in both of its lists, whichever
       expect(await queue.list()).toMatchObject(left);
     }
   }
+});
+
+test('what may still be on its way is discarded only once the server refuses it', async ({ queue }) => {
+  const { network } = queue.page;
+  const giveUp = 'POST /api/submission-status/give-up';
+  const lose = async () => {
+    network.answer('POST /api/purchases', () => Promise.reject(connectionLost()), echo);
+    await queue.replay();
+    return (await queue.list()).at(-1) as OfflineCommand;
+  };
+  await queue.keep(purchase(ID));
+  network.answer(giveUp, () => Promise.reject(connectionLost()));
+  await expect(queue.discard(await lose())).rejects.toThrow('needs the internet');
+  expect(await queue.counts()).toMatchObject({ queued: 1 });
+  network.answer(giveUp, { body: { state: 'given_up' } });
+  await queue.discard(await lose());
+  expect(await queue.list()).toEqual([]);
+
+  await queue.keep(purchase(OTHER));
+  network.answer(giveUp, { body: { state: 'completed' } });
+  await expect(queue.discard(await lose())).rejects.toThrow('in the books already');
+  expect(await queue.list()).toMatchObject([{ state: 'done', body: { id: OTHER } }]);
 });
 
 test('a conflict ends with the change that the person chooses', async ({ queue }) => {

@@ -7,6 +7,7 @@ import { publish } from '../../shared/publish.ts';
 import { turns } from '../../shared/turns.ts';
 import { sameJson } from '../answers/answer-reading.ts';
 import { askWhilePending } from '../api/pending-first.ts';
+import { getFromServer } from '../api.ts';
 import type {
   OfflineChange,
   OfflineCommand,
@@ -15,6 +16,7 @@ import type {
   OfflineResult,
 } from '../offline-commands.ts';
 import { forgetSubmission, isSameRequest } from '../recovery/forget-submission.ts';
+import { giveUpSubmission } from '../submission-recovery.ts';
 import { idInPath, type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
 import { sendCommand } from './offline-commands-send.ts';
 import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';
@@ -213,6 +215,14 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     },
     forget,
     async discard(command) {
+      // Its answer was lost: it may be posted, or still be on its way.
+      const key = command.sent && (await acceptedKey(command));
+      if (key) {
+        // The server says once more what it posted.
+        await save({ ...command, key, state: 'queued', error: null, failures: 0 });
+        await replay();
+        throw new Error(POSTED);
+      }
       await forget(command);
       await forgetSubmission(page, command);
     },
@@ -222,6 +232,15 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
 export function installOfflineCommands(platform: Platform): void {
   const commands = publish('ZarlenOfflineCommands', createOfflineCommands(platform));
   sendByItself(platform, async () => (await commands.counts()).queued > 0 && commands.replay());
+}
+
+/** Gives up all its sendings at the server, or finds the one that was accepted before. */
+async function acceptedKey({ method, path, body, key, previous_keys = [] }: OfflineCommand) {
+  for (const sentUnder of [key, ...previous_keys]) {
+    const request = { method, path, body, headers: { 'Idempotency-Key': sentUnder } };
+    if (!(await giveUpSubmission(request, getFromServer))) return sentUnder;
+  }
+  return undefined;
 }
 
 const recordKey = ({ owner, local_id }: OfflineCommand) => `${owner}|${local_id}`;

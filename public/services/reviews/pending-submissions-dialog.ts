@@ -107,12 +107,11 @@ function intentCard(
     }
   }
 
+  const ask = (path: string, options: ServerReadOptions) => transport.get(path, { ...options, signal: dialog.signal });
+
   async function recover(): Promise<string | undefined> {
     status.textContent = 'Checking server status…';
-    const { signal } = dialog;
-    const outcome = await recovery.reconcileSubmission(intent, (path, options) =>
-      transport.get(path, { ...options, signal }),
-    );
+    const outcome = await recovery.reconcileSubmission(intent, ask);
     const submission = 'submission' in outcome ? outcome.submission : undefined;
     const isMissing = 'missing' in outcome || submission?.state === 'missing';
     if (submission && submission.state !== 'completed' && !(isMissing && mayBeSentAgain(intent))) {
@@ -145,10 +144,15 @@ function intentCard(
       yes: element('button', { class: 'btn btn--danger', value: 'yes' }, 'Discard'),
     });
     if (!agreed || !dialog.isCurrent()) return undefined;
-    await recovery.clearSubmission(intent.key, intent.digest);
-    releaseRequest(platform.page, intent);
-    if (dialog.isCurrent()) send(platform.page, 'zarlen:recovery-changed');
-    return 'Discarded on this device. No request was sent.';
+    // It may still be on its way, and would be saved beside what is entered in its place.
+    const isGivenUp = await recovery.giveUpSubmission(intent, ask);
+    if (!isGivenUp) await transport.send(intent.path, intent.body, intent.headers, intent.method);
+    else await recovery.clearSubmission(intent.key, intent.digest);
+    releaseRequest(platform.page, intent, { isGivenUp });
+    if (dialog.isCurrent()) send(platform.page, isGivenUp ? 'zarlen:recovery-changed' : 'zarlen:request-recovered');
+    return isGivenUp
+      ? 'Discarded on this device. No request was sent.'
+      : 'This is in the books already. Do not enter it again.';
   }
 
   check.addEventListener('click', () => run(check, recover));
