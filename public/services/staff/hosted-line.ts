@@ -3,10 +3,7 @@ import { listen, send } from '../../shared/events.ts';
 import { createChangeStream } from '../sync/change-stream.ts';
 import { shellOwnsPage } from './hosted-menu.ts';
 
-/**
- * Keeps the server's line of news open while somebody sees the page: a browser has few connections, and they may have many tabs.
- * What came meanwhile is asked for when it opens again.
- */
+/** Keeps the server's line of news open. What came while nobody saw the page is asked for when it opens again. */
 export function followServer(platform: Pick<Platform, 'page' | 'timers'>, Line = globalThis.EventSource): void {
   const { page } = platform;
   const tell = () => send(page, 'zarlen:approvals-changed');
@@ -14,11 +11,8 @@ export function followServer(platform: Pick<Platform, 'page' | 'timers'>, Line =
   const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
   const heard = { opened: tell, approvalsChanged: tell, rightsChanged, changed() {}, taxChanged() {}, lost() {} };
   const line = createChangeStream(platform, heard, Line);
-  const follow = () => {
-    if (page.document.visibilityState === 'visible' && !shellOwnsPage()) line.open();
-    else line.close();
-  };
-  for (const event of ['zarlen:tenant-active', 'visibilitychange'] as const) listen(page, event, follow);
+  const follow = () => (shellOwnsPage() ? line.close() : line.open());
+  listen(page, 'zarlen:tenant-active', follow);
   listen(page, 'zarlen:session-cleared', line.close);
   follow();
 }

@@ -3,7 +3,10 @@ import { listen } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 
-/** The line on which the server says at once that something changed in the business. What it was, only a pull tells. */
+/**
+ * The line on which the server says at once that something changed in the business. What it was, only a pull tells. It stands while
+ * somebody sees the page: a browser has six connections to a server, and people have many tabs.
+ */
 export interface ChangeStream {
   /** Opens the line, and opens it again after every fault, until `close` or until the business changes. */
   open(): void;
@@ -47,10 +50,25 @@ export function createChangeStream(
   Line: typeof EventSource | undefined,
 ): ChangeStream {
   let current: Attempt | null = null;
+  /** Asked for; a page that nobody sees opens it once it is seen again. */
+  let isWanted = false;
 
   const isCurrent = (attempt: Attempt) => attempt === current && attempt.owner.holds();
 
+  function open(): void {
+    isWanted = true;
+    if (current?.owner.holds() || page.document.visibilityState === 'hidden') return;
+    end();
+    if (!Line || !globalThis.ZarlenUploader?.isAuthenticated()) return;
+    void connect(begin());
+  }
+
   function close(): void {
+    isWanted = false;
+    end();
+  }
+
+  function end(): void {
     const ended = current;
     current = null;
     ended?.end();
@@ -108,18 +126,18 @@ export function createChangeStream(
 
   listen(page, 'zarlen:print-waits', () => {
     if (!current) return;
-    close();
+    end();
     const next = begin();
     next.end = timers.after(PRINTS_WITHIN_MS, () => void connect(next));
   });
 
+  listen(page, 'visibilitychange', () => {
+    if (page.document.visibilityState === 'hidden') end();
+    else if (isWanted) open();
+  });
+
   return {
-    open() {
-      if (current?.owner.holds()) return;
-      close();
-      if (!Line || !globalThis.ZarlenUploader?.isAuthenticated()) return;
-      void connect(begin());
-    },
+    open,
     close,
     stands: () => current?.stands === true && current.owner.holds(),
   };

@@ -353,6 +353,17 @@ describe('by itself,', () => {
     expect(FakeLine.lines).toHaveLength(2);
   });
 
+  test('a page that nobody sees has no line, whatever asks for it: many of them would take all connections', async () => {
+    const { platform, shell } = puller;
+    platform.turn('hidden');
+    shell.openSyncStream();
+    await platform.settle();
+    expect([newest()?.isClosed, FakeLine.lines.length]).toEqual([true, 1]);
+    platform.turn('visible');
+    await platform.settle();
+    expect([newest()?.isClosed, FakeLine.lines.length]).toEqual([false, 2]);
+  });
+
   test('a sign-out ends the line for good, also one that is being opened', async () => {
     const { network, platform, shell, uploader } = puller;
     newest()?.tell('error');
