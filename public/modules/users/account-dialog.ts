@@ -4,6 +4,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { enabledModules } from '../../services/session/enabled-modules.ts';
+import { fullBookAllowed } from '../../shared/roles.ts';
 import { STAFF_ROLES, type StaffAccount } from './accounts.ts';
 
 /**
@@ -72,5 +73,9 @@ const choicesFor = (account: StaffAccount | undefined) =>
     })
     .join('');
 
-const activeSwitch = ({ isActive }: StaffAccount) =>
-  html`<label class="check"><input type="checkbox" role="switch" name="active" ${safeHtml(isActive ? 'checked' : '')}><span>Account Status (Active)</span></label>`;
+const activeSwitch = ({ isActive, role }: StaffAccount) =>
+  html`<label class="check"><input type="checkbox" role="switch" name="active" ${safeHtml(isActive ? 'checked' : '')}><span>Account Status (Active)</span></label>
+    ${isActive && fullBookAllowed(role) ? safeHtml(html`<p class="muted">${inMarkup(WAITS_ON_DEVICE)}</p>`) : ''}`;
+
+const WAITS_ON_DEVICE =
+  'Switched off, this person can no longer open the books. What they entered without a connection may still wait on their device: sign in there yourself, with its PIN, and it goes up.';
