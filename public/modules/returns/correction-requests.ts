@@ -79,8 +79,8 @@ const MOST_GOODS = 5;
 function goodsMarkup(goods: unknown): TrustedMarkup | undefined {
   if (!isList(goods) || goods.length === 0) return undefined;
   const named = goods.slice(0, MOST_GOODS).map(fieldsOf);
-  const texts = named.map(({ name, qty }) => `${textOf(name)} × ${fmt.qty(textOf(qty))}`);
-  return safeHtml(texts.map((text) => html`${ownText(text)}`).join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
+  const texts = named.map(({ name, qty }) => html`${ownText(textOf(name))} ${ownText(`× ${fmt.qty(textOf(qty))}`)}`);
+  return safeHtml(texts.join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
 }
 
 function effectsOf({ money, counts_on: day, currency, body }: Fields): TrustedMarkup[] {
