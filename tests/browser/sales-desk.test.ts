@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { register } from '../server/register.ts';
+import { register, reviewAll } from '../server/register.ts';
 import { businessDay, type Shop, test } from './harness.ts';
 
 /** A manager at the sales desk of a shop with so many orders for 10 rice and 4 salt. */
@@ -187,9 +187,8 @@ test('an order is delivered and invoiced in parts, once each, however often the 
 test('an invoice of an order is posted at the total that was shown, also after a new tax rate', async ({ shop }) => {
   shop.expectError(/status of 409/);
   const { owner } = shop;
-  await register(owner, {});
+  await register(owner, { STD: '18' });
   const today = businessDay();
-  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-10' });
   const page = await openDesk(shop, 1);
   const [{ id: customer_id }] = (await owner.get('/customers')) as Answer[];
   const [rice] = (await owner.get('/products?q=rice')) as Answer[];
@@ -203,6 +202,7 @@ test('an invoice of an order is posted at the total that was shown, also after a
   const total = () => bill.locator('[data-total]').textContent();
   await expect.poll(total).toContain('1,180.00');
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: today });
+  await reviewAll(owner, today);
   await bill.getByLabel('Payment Method').selectOption('Credit');
   const generate = bill.getByRole('button', { name: 'Generate Sales Invoice' });
   await generate.click();
