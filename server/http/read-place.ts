@@ -42,3 +42,16 @@ export const timeZone: Reader<string> = (value) => {
   } catch {}
   throw new Misfit('must be a time zone, like Asia/Karachi');
 };
+
+/** The time zone of a whole country; undefined where it has several, such as the United States. */
+export function zoneOfCountry(code: string): string | undefined {
+  const locale: Intl.Locale & Zones = new Intl.Locale(`und-${code}`);
+  const [zone, another] = locale.getTimeZones?.() ?? locale.timeZones ?? [];
+  return another ? undefined : zone;
+}
+
+/** Later versions of Node have the function alone. */
+interface Zones {
+  readonly timeZones?: readonly string[];
+  getTimeZones?(): readonly string[];
+}

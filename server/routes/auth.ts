@@ -8,7 +8,7 @@ import { endedCookie } from '../http/cookie.ts';
 import { refusalOf } from '../http/errors.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
 import { email, oneOf, optional, record, text } from '../http/read.ts';
-import { country, currency, timeZone } from '../http/read-place.ts';
+import { country, currency, timeZone, zoneOfCountry } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, type OpenCall, post, Reply } from '../http/route.ts';
 import { askerOf, sessionAnswer, signIn } from '../http/signed-in.ts';
@@ -150,11 +150,13 @@ async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBus
   const hash = await people.passwords.hash(body.password, askerOf(call, normalEmail(body.email), begun));
   await call.nextTurn();
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
+  const place = body.country_code ?? (body.timezone ? undefined : 'PK');
   const tenantId = randomUUID();
   const tenant = businesses.createBusiness(tenantId, {
     name: body.shop_name.trim(),
     currency: body.currency ?? 'PKR',
-    timezone: body.timezone ?? ((body.country_code ?? 'PK') === 'PK' ? 'Asia/Karachi' : 'UTC'),
+    // A browser may say UTC wherever it is, and sales before five in the morning would count for yesterday.
+    timezone: (place && zoneOfCountry(place)) ?? body.timezone ?? 'UTC',
     countryCode: body.country_code ?? null,
     subdivision: body.subdivision ?? null,
     registrationStatus: body.registration_status ?? null,

@@ -8,7 +8,8 @@ import { type Client, type TestServer, test } from './harness.ts';
 const NEW_PASSWORD = 'quite another long password';
 
 test('a new owner is signed in, and stays so over a restart', async ({ server }) => {
-  const owner = await server.signUp({ shop_name: 'Bahar Traders', country_code: 'PK', timezone: 'Asia/Karachi' });
+  // Some browsers say UTC wherever they are.
+  const owner = await server.signUp({ shop_name: 'Bahar Traders', country_code: 'PK', timezone: 'UTC' });
   const identity = await owner.get('/auth/me');
   expect(identity).toMatchObject({
     email: owner.email,
