@@ -203,8 +203,19 @@ test.for(['FIFO', 'WAC'])(
     const wrong = await buy(owner, id, '5000', '500');
     await owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Mistake' });
     await buy(owner, id, '1000', '30');
-    // 300 at 10, 400 at 20 and 501 at 30.
-    await expect.poll(cost, { timeout: 30_000 }).toBe('26030.00');
+    const [main] = await owner.get('/locations');
+    const branch = await owner.post('/locations', { name: 'Branch', code: 'B' });
+    const moved = {
+      reason: 'Room',
+      from_warehouse_id: main.id,
+      to_warehouse_id: branch.id,
+      items: [{ product_id: id, qty: '100' }],
+    };
+    await owner.post('/stock-transfers', moved);
+    // A period that closes waits for all costs of its sales: 300 at 10, 400 at 20 and 501 at 30.
+    const [year] = await owner.get('/fiscal-periods');
+    await owner.post(`/fiscal-periods/${year.id}/close`);
+    expect(await cost()).toBe('26030.00');
     await expectAgreement(owner);
   },
 );

@@ -3,6 +3,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
+import { settleAll } from '../stock/late-costs.ts';
 import { findPeriod, monthsOf, type Period, setStatus } from './periods.ts';
 
 /** What was looked at before a period was closed. */
@@ -27,6 +28,7 @@ export function closePeriod(call: Call, id: string, status: 'closed' | 'locked')
       'Close {period} first: the year closes after its last month.',
       { period: openMonth.name },
     ]);
+  settleAll(call);
   const check = checkBooks(call, period);
   setStatus(call, id, status);
   return check;

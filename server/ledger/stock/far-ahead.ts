@@ -23,9 +23,12 @@ export const isSettledInSteps = (book: SqliteLike, productId: string): boolean =
 
 /** Where goods were moved to another place before they came, the cost of what was sold there can't be told step by step. */
 export const maySettleInSteps = (book: SqliteLike, productId: string): boolean =>
-  !book.get("SELECT 1 FROM stock_movements WHERE source_type = 'stock_transfer' AND +product_id = ? LIMIT 1", [
-    productId,
-  ]);
+  !book.get(
+    `SELECT 1 FROM stock_movements m WHERE m.source_type = 'stock_transfer' AND +m.product_id = ?1 AND m.qty_delta_scaled < 0
+       AND EXISTS (SELECT 1 FROM server_stock_draws d JOIN server_stock_layers l ON l.id = d.layer_id
+         WHERE d.source_id = m.source_id AND d.qty > 0 AND l.product_id = ?1 AND l.qty < 0) LIMIT 1`,
+    [productId],
+  );
 
 /** The next product of a business for which there is something to do. */
 export const nextAhead = (book: SqliteLike): string | undefined =>

@@ -10,7 +10,7 @@ import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followingMaterial, workAccountOf } from '../production/made-goods.ts';
 import { nextAhead } from './far-ahead.ts';
-import { takeStep } from './goods-ahead.ts';
+import { settleRest, takeStep } from './goods-ahead.ts';
 import { reprice } from './repricing.ts';
 import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
@@ -72,6 +72,12 @@ export function settleNext(call: LedgerCall): void {
     takeStep(call.book, productId);
     postLateCosts(call);
   });
+}
+
+/** Posts now what would follow in steps, so that a period that is about to close has all costs of its sales. */
+export function settleAll(call: LedgerCall): void {
+  for (let id = nextAhead(call.book); id !== undefined; id = nextAhead(call.book)) settleRest(call.book, id);
+  postLateCosts(call);
 }
 
 /** Added up, so that a document and its reversal on the same day cancel out. */

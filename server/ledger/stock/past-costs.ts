@@ -19,13 +19,17 @@ export const pastCostsMigration: Migration = {
     -- Of what only ever left, each sale tells the cost price of its day.
     INSERT INTO server_past_costs
     SELECT product_id, id, unit FROM (
-      SELECT m.product_id, m.id, m.unit, p.cost_price_minor AS typed,
-        LEAD(m.unit) OVER (PARTITION BY m.product_id ORDER BY m.at) AS next
+      SELECT m.*, LEAD(m.unit) OVER (PARTITION BY m.product_id ORDER BY m.at) AS next
       FROM (
-        SELECT rowid AS at, id, product_id, CAST(ROUND(total_cost_minor * 10000.0 / qty_delta_scaled) AS INTEGER) AS unit
-        FROM stock_movements WHERE source_type = 'sale' AND qty_delta_scaled < 0 AND total_cost_minor < 0
-          AND product_id NOT IN (SELECT product_id FROM stock_movements WHERE qty_delta_scaled > 0)
-      ) m JOIN products p ON p.id = m.product_id
+        SELECT m.rowid AS at, m.id, m.product_id, p.cost_price_minor AS typed, CASE
+            -- The total is rounded, so of goods that are weighed it tells each time another price.
+            WHEN ABS(total_cost_minor - m.unit_cost_minor * qty_delta_scaled / 10000.0) < 1 THEN m.unit_cost_minor
+            WHEN ABS(total_cost_minor - p.cost_price_minor * qty_delta_scaled / 10000.0) < 1 THEN p.cost_price_minor
+            ELSE CAST(ROUND(total_cost_minor * 10000.0 / qty_delta_scaled) AS INTEGER) END AS unit
+        FROM stock_movements m JOIN products p ON p.id = m.product_id
+        WHERE source_type = 'sale' AND qty_delta_scaled < 0 AND total_cost_minor < 0
+          AND m.product_id NOT IN (SELECT product_id FROM stock_movements WHERE qty_delta_scaled > 0)
+      ) m
     ) WHERE unit <> COALESCE(next, typed);`,
 };
 

@@ -180,6 +180,7 @@ interface Movement extends Shelf {
   readonly sourceId: string;
   /** Whether it takes back goods that were entered by mistake. */
   readonly isMistake: boolean;
+  readonly isMoved: boolean;
   readonly undoing?: Undoing;
 }
 
@@ -225,6 +226,7 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
     // The goods of a return had been there before, so its reversal is no such mistake.
     isMistake:
       row.movement_type === 'opening_stock' || (row.movement_type === 'reversal' && row.source_type !== 'return'),
+    isMoved: row.source_type === 'stock_transfer',
     ...(undoing && { undoing }),
   };
 }
@@ -244,9 +246,11 @@ export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string):
  */
 function takeOut(book: SqliteLike, movement: Movement): boolean {
   if (movement.isMistake) return false;
-  if (movement.undoing && heldNow(book, movement.productId, movement.placeId).qty < -movement.qty) return false;
-  // Where earlier sales still wait for what has come, this one waits behind them.
-  const isBehind = !movement.undoing && isSettledInSteps(book, movement.productId);
+  // Where earlier sales still wait for what has come, others wait behind them. What is moved takes its cost along at once.
+  const isWaitedFor = isSettledInSteps(book, movement.productId);
+  const isFirst = movement.undoing || (movement.isMoved && isWaitedFor);
+  if (isFirst && heldNow(book, movement.productId, movement.placeId).qty < -movement.qty) return false;
+  const isBehind = !isFirst && isWaitedFor;
   const parts = isBehind ? [] : take(openLayers(book, movement, movement.undoing), -movement.qty);
   const { missing, rest } = leftOf(parts, -movement.qty, -movement.valueMinor);
   if (missing > 0n) {
