@@ -1,5 +1,6 @@
 import { fromItsSide } from '../core/messages.ts';
 import { part } from '../core/part.ts';
+import { personsPlace } from '../core/persons-place.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { manualMessages } from '../services/messages/manual-message.ts';
@@ -126,6 +127,7 @@ export function serveMessageReview(
       if (delivery.isBusy()) return;
       newest += 1;
       const own = newest;
+      const at = personsPlace();
       const isWanted = () => own === newest && place.active();
       section.hidden = false;
       open(false);
@@ -137,7 +139,7 @@ export function serveMessageReview(
         draft.value = fromItsSide(text);
         open(true);
         tellStatus('status', UNCONFIRMED);
-        draft.focus();
+        at.leadTo(draft);
       } catch (error) {
         if (isWanted()) tellStatus('alert', reasonOf(error));
       }

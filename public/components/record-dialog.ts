@@ -1,6 +1,7 @@
 import { busy } from '../core/busy-button.ts';
 import type { IconName } from '../core/icons.ts';
 import { part } from '../core/part.ts';
+import { focusIfLost, personsPlace } from '../core/persons-place.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { refusalIn, showWrongField } from '../core/wrong-field.ts';
 import { html, icons, safeHtml } from '../core.ts';
@@ -69,15 +70,16 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   const problem = part(form, '.report-error');
 
   /** A toast would lie over the button, and go before a long refusal is read. */
-  const tell = (failure: unknown) => {
+  const tell = (failure: unknown, place = personsPlace()) => {
     const error = refusalIn(form, failure);
     problem.hidden = false;
     problem.textContent = say(reasonOf(error));
-    showWrongField(form, error);
+    showWrongField(form, error, place);
   };
 
   async function send(body: Body, release: () => void): Promise<void> {
     const entered = enteredIn(form);
+    const place = personsPlace();
     try {
       await draft?.keep(undefined);
       await record.save(body);
@@ -88,12 +90,12 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
       // Without a clear no the record may have been saved.
       mayDiffer ||= !definiteRefusal(error);
       void draft?.keep(entered);
-      tell(error);
+      tell(error, place);
     } finally {
       isSending = false;
       release();
     }
-    if (dialog.active() && document.activeElement === document.body) button.focus({ preventScroll: true });
+    if (dialog.active()) focusIfLost(button);
   }
 
   form.addEventListener('submit', (event) => {

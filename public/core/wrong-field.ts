@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { setHidden } from './attributes.ts';
+import { personsPlace } from './persons-place.ts';
 import { refusalText } from './refusal-text.ts';
 
 /** Refuses what was typed into one field, and leads back to it. */
@@ -48,12 +49,12 @@ function labelIn(form: HTMLFormElement, name: string): string | undefined {
     .trim();
 }
 
-/** Puts the focus into the field that an error speaks of, or else into one that is marked as wrong. */
-export function showWrongField(form: HTMLFormElement, error: unknown): void {
+/** Leads from the `place` to the field that an error speaks of, or else to one that is marked as wrong. */
+export function showWrongField(form: HTMLFormElement, error: unknown, place = personsPlace()): void {
   const named = error instanceof WrongField && form.elements.namedItem(error.field);
   const wrong = named || form.querySelector('[aria-invalid="true"]');
   if (!(wrong instanceof HTMLElement)) return;
   // Some boxes, such as "This is somebody else", stay hidden until the form is refused for want of their tick.
   setHidden(wrong.closest('label'), false);
-  wrong.focus();
+  place.leadTo(wrong);
 }

@@ -5,6 +5,7 @@ import { openRegister, type Register, unavailable } from '../components/register
 import { dateMarkup } from '../core/date-markup.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
+import { focusIfLost } from '../core/persons-place.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import type { BankAccount, BankRegister } from '../services/bank-account-contract.ts';
@@ -119,9 +120,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     } finally {
       controls.disabled = false;
       // The button lost the focus while it was switched off.
-      if (isCurrent() && document.activeElement === document.body) {
-        part(panel, isSaved ? '[name="line"]' : '[name="reason"]').focus();
-      }
+      if (isCurrent()) focusIfLost(part(panel, isSaved ? '[name="line"]' : '[name="reason"]'));
     }
   }
 

@@ -2,6 +2,7 @@ import { serveActions } from '../components/actions.ts';
 import { definePage } from '../components/page.ts';
 import { openRegister, type Register } from '../components/register.ts';
 import { part } from '../core/part.ts';
+import { personsPlace } from '../core/persons-place.ts';
 import { type Phrase, say } from '../core/phrases.ts';
 import { isOffline } from '../core.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
@@ -34,6 +35,7 @@ export const conflictsPage = definePage(async (page) => {
   let list: Register | undefined;
 
   async function showList(): Promise<void> {
+    const atHand = personsPlace();
     const left = selected?.conflict.id;
     selected = undefined;
     root.innerHTML = listMarkup();
@@ -51,7 +53,7 @@ export const conflictsPage = definePage(async (page) => {
     });
     await list.load();
     const rows = [...place.querySelectorAll<HTMLElement>('[data-record]')];
-    if (left) (rows.find(({ dataset }) => dataset.record === left) ?? rows[0])?.focus();
+    if (left) atHand.leadTo(rows.find(({ dataset }) => dataset.record === left) ?? rows[0]);
   }
 
   function showDetail(conflict: SyncConflict): void {

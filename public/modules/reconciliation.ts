@@ -10,6 +10,7 @@ import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
+import { personsPlace } from '../core/persons-place.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../core.ts';
 import { fieldsOf, isText, must, readFields } from '../services/answers/answer-reading.ts';
@@ -170,6 +171,7 @@ export const reconciliationPage = definePage(async (page) => {
     };
     const terms = JSON.stringify(record);
     if (pending?.terms !== terms) pending = { terms, id: newDocumentId() };
+    const place = personsPlace();
     const answer = fieldsOf(await page.post('/reconciliation', { id: pending.id, ...record }));
     if (answer.id !== pending.id || answer.status !== 'completed') {
       throw new Error('It isn’t known whether this was saved. Look at the earlier ones before you try again.');
@@ -182,7 +184,7 @@ export const reconciliationPage = definePage(async (page) => {
     part(root, '#recSummaryBar').hidden = true;
     part(root, '#recEvidence').replaceChildren();
     area.innerHTML = lockedMarkup(bank, statement, record.statement_date);
-    part(area, 'button').focus();
+    place.leadTo(part(area, 'button'));
   }
 
   const withBank = (open: (bank: BankAccount) => unknown) => () =>

@@ -2,6 +2,7 @@ import { isDecimal } from '../../packages/shared/exact-text.ts';
 import { fmt } from '../core/fmt.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import { part } from '../core/part.ts';
+import { focusIfLost } from '../core/persons-place.ts';
 import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
 import { toast } from '../core/toast.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
@@ -108,7 +109,7 @@ export function bindReviewedDocumentActions<Source>(
     } finally {
       setBusy(false);
     }
-    if (isActive() && document.activeElement === document.body) button.focus();
+    if (isActive()) focusIfLost(button);
   });
 }
 

@@ -3,6 +3,7 @@ import type { Page } from '../../components/page.ts';
 import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { part } from '../../core/part.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
@@ -100,6 +101,7 @@ export async function reportEditor(
 
   async function preview(): Promise<void> {
     forget();
+    const place = personsPlace();
     try {
       const input = readInput();
       note('Reading authorized source books…');
@@ -111,7 +113,7 @@ export async function reportEditor(
       result.scrollIntoView({ block: 'start' });
     } catch (error) {
       note(reasonOf(error), true);
-      showWrongField(form, error);
+      showWrongField(form, error, place);
     }
   }
 

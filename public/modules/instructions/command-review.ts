@@ -4,6 +4,7 @@ import { addStyle } from '../../core/add-style.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
+import { focusIfLost, personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { getFromServer, prepareCommand } from '../../services/api.ts';
@@ -81,10 +82,8 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       if (dialog.active()) {
         setControls();
         // A button that was switched off or drawn anew has lost the focus.
-        if (document.activeElement === document.body) {
-          const next = [...footer.querySelectorAll<HTMLElement>('button:enabled')].at(-1) ?? interpretButton;
-          (pressed instanceof HTMLElement && pressed.isConnected ? pressed : next).focus({ preventScroll: true });
-        }
+        const next = [...footer.querySelectorAll<HTMLElement>('button:enabled')].at(-1) ?? interpretButton;
+        focusIfLost(pressed instanceof HTMLElement && pressed.isConnected ? pressed : next);
       }
     }
   }
@@ -171,9 +170,10 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       show?.();
       if (isAnswer) plan.answered();
       const { activeElement: first } = document;
+      const place = personsPlace();
       close();
       // The form that has opened keeps the focus.
-      if (first instanceof HTMLElement && !el.contains(first)) first.focus({ preventScroll: true });
+      if (first instanceof HTMLElement && !el.contains(first)) place.leadTo(first, { preventScroll: true });
     });
   }
 
@@ -219,8 +219,9 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     })
     // Without an answer this choice is missing, and nothing else.
     .catch(() => {});
+  const place = personsPlace();
   requestAnimationFrame(() => {
-    if (dialog.active()) words.focus({ preventScroll: true });
+    if (dialog.active()) place.leadTo(words, { preventScroll: true });
   });
   void interpret();
   return { el, close };

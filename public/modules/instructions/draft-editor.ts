@@ -2,6 +2,7 @@ import { momentOf } from '../../components/operations/instant.ts';
 import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { fiscalClock } from '../../services/fiscal-date.ts';
 import { blankCommandLine, type Command } from '../../shared/instructions/command.ts';
@@ -107,10 +108,11 @@ function editLines(form: HTMLElement, host: HTMLElement, { edited, prepareEdited
       for (const record of host.querySelectorAll<HTMLSelectElement>('[name^="entity:line:"]')) record.value = '';
       await prepareEdited('Removing the line…');
     } else if (edited.lines.length < MOST_LINES) {
+      const place = personsPlace();
       edited.lines.push(blankCommandLine());
       await prepareEdited('Adding a line…');
       const names = host.querySelectorAll<HTMLElement>('[data-term$=".item_name"]');
-      [...names].at(-1)?.focus();
+      place.leadTo([...names].at(-1));
     }
   });
 }

@@ -1,5 +1,6 @@
 import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { html, icons, isOffline, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
@@ -84,11 +85,12 @@ function showKey(dialog: Dialog, form: HTMLFormElement, key: string): void {
   field.value = key;
   copy.addEventListener('click', async () => {
     if (!dialog.active() || !field.value) return;
+    const place = personsPlace();
     copy.disabled = true;
     const said = await copyKey(field.value);
     if (!dialog.active()) return;
     copy.disabled = false;
-    copy.focus();
+    place.leadTo(copy);
     inform(status, said);
   });
   copy.focus();

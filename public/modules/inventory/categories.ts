@@ -1,6 +1,7 @@
 import { rowAction, serveActions } from '../../components/actions.ts';
 import type { Page, Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
@@ -56,6 +57,7 @@ export async function categoriesModal(page: Page, changed: () => unknown): Promi
       field.focus();
       return;
     }
+    const place = personsPlace();
     if (id) await change(() => dialog.put(pathOf(id), { name }), 'Category renamed');
     else {
       await change(async () => {
@@ -63,7 +65,7 @@ export async function categoriesModal(page: Page, changed: () => unknown): Promi
         field.value = '';
       });
     }
-    (field.isConnected ? field : part(el, 'input')).focus();
+    place.leadTo(field.isConnected ? field : part(el, 'input'));
   });
   serveActions(dialog, el, {
     async delete(id) {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { type PersonsPlace, personsPlace } from '../../core/persons-place.ts';
 import { say } from '../../core/phrases.ts';
 import { secondPress } from '../../core/second-press.ts';
 import { withdrawToast } from '../../core/toast.ts';
@@ -83,6 +84,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
 
   async function checkout(closed: AbortController): Promise<void> {
     if (!told.answers()) return;
+    const place = personsPlace();
     withdrawToast(failure);
     const early: string[] = [];
     hearScans(document, (code) => early.push(code), closed);
@@ -92,7 +94,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     };
     // Goods that were scanned a moment ago belong to this sale. The search has said why some don't get there.
     if (!review.intent && !(await goods.arrived())) {
-      goods.search.focus();
+      place.leadTo(goods.search);
       return addEarly();
     }
     const isAsTold = review.intent !== null || bill.followDay();
@@ -147,19 +149,19 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     form.stage(result.end === 'nothing' ? 'editing' : result.end);
     if (result.end === 'nothing') return addEarly();
     if (result.end === 'saved') {
-      startNext(result.answer, sent);
+      startNext(place, result.answer, sent);
       return addEarly();
     }
     if (result.end === 'approval') {
       // A manager has the sale now: with its goods still on the bill it would be sold twice.
       page.toast(result.message, 'info');
-      startNext(undefined, undefined);
+      startNext(place);
       return addEarly();
     }
     if (isInBooks && before && (await leavesSoldBill(page, before))) {
       clearStickyDocumentId(review);
       form.stage('next');
-      startNext(undefined, undefined);
+      startNext(place);
       return addEarly();
     }
     if (!page.active()) return;
@@ -172,16 +174,16 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     if (result.end === 'invalid') addEarly();
     else later.push(...early);
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
-    (wrong ?? complete).focus();
+    place.leadTo(wrong ?? complete);
   }
 
-  function startNext(answer: unknown, sale: PosSale | undefined): void {
+  function startNext(place: PersonsPlace, answer?: unknown, sale?: PosSale): void {
     goods.search.value = '';
     bill.clear();
     // Further down the goods would move with each line of the next bill, away from under the finger.
     for (let place: Element | null = page.root; place; place = place.parentElement) place.scrollTop = 0;
     // The dialog gives the focus back to it.
-    goods.search.focus();
+    place.leadTo(goods.search);
     if (isRecord(answer) && sale) form.showSaved({ page, answer, ticket: sale, scanned: goods.addTyped });
     goods.loadProducts().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   }

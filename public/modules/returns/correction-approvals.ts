@@ -3,6 +3,7 @@ import type { Place } from '../../components/page.ts';
 import { recordCards } from '../../components/record-cards.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { badge } from '../../core/badge.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import { inMarkup, ownText, say, sayFilled } from '../../core/phrases.ts';
 import { reasonPrompt } from '../../core/questions.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -55,7 +56,7 @@ export function mountCorrectionApprovals(section: HTMLElement, { page, onDecided
     } finally {
       if (isSent) await onDecided();
       await load();
-      if (document.activeElement === document.body) section.querySelector('button')?.focus({ preventScroll: true });
+      focusIfLost(section.querySelector('button'));
     }
   };
 

@@ -7,6 +7,7 @@ import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { onChosen } from '../../core/on-chosen.ts';
 import { part } from '../../core/part.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
@@ -108,7 +109,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
     } finally {
       if (dialog.active()) showStatus();
       choice.disabled = false;
-      if (document.activeElement === document.body) choice.focus();
+      focusIfLost(choice);
     }
   });
 }

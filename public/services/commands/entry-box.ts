@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
@@ -77,6 +78,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
     work.offerAgain(() => transcribe(file));
     if (file.size > LARGEST_AUDIO) return refuse('Choose audio smaller than 10 MB.');
     const { isCurrent, signal } = work.begin();
+    const place = personsPlace();
     clearDraft();
     refuse();
     face.showStage('speech');
@@ -87,7 +89,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
       work.offerAgain();
       isWritten = true;
       addWords(said);
-      message.focus();
+      place.leadTo(message);
     } catch (error) {
       if (!isCurrent()) return;
       work.stopped(reasonOf(error, 'Speech failed. Your message is kept. Retry or type.'));

@@ -2,6 +2,7 @@ import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { createModal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -95,7 +96,7 @@ export function openDialog(
           if (current()) tell(status, reasonOf(error));
         }
         release();
-        if (current() && document.activeElement === document.body) button.focus({ preventScroll: true });
+        if (current()) focusIfLost(button);
       });
       cancel.before(button);
       return button;

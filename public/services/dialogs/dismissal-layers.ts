@@ -1,4 +1,5 @@
 import { byName } from '../../core/by-name.ts';
+import { isFocusLost } from '../../core/persons-place.ts';
 import { DRAWER } from '../../core/widths.ts';
 import type { DismissalOwner } from '../../shared/dismissal.ts';
 
@@ -59,9 +60,8 @@ export function closeLayer(
 
 /** Puts the focus where it was when the layer opened. Whoever has moved it on meanwhile keeps it. */
 export function giveFocusBack(layer: Element, origin: Element | null): void {
-  const { activeElement } = document;
-  const isFocusLost = !activeElement || activeElement === document.body || layer.contains(activeElement);
-  if (isFocusLost && origin instanceof HTMLElement && !origin.closest('[inert]')) {
+  const isLeftBehind = isFocusLost() || layer.contains(document.activeElement);
+  if (isLeftBehind && origin instanceof HTMLElement && !origin.closest('[inert]')) {
     origin.focus({ preventScroll: true });
   }
 }

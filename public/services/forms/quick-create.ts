@@ -1,6 +1,7 @@
 import { type IconName, icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { createModal } from '../../core/modal.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
@@ -102,8 +103,9 @@ export function openQuickCreateModal(platform = browserPlatform()): void {
     if (!body) return;
     body.innerHTML = CATEGORIES.map(({ cat, catColor }) => columnOf(cat, catColor, items)).join('');
     globalThis.ZarlenI18n?.applyTo(el);
+    const place = personsPlace();
     timers.after(FOCUS_AFTER_MS, () => {
-      if (el.isConnected && !el.inert && focusedTile() < 0) tiles()[0]?.focus();
+      if (el.isConnected && !el.inert && focusedTile() < 0) place.leadTo(tiles()[0]);
     });
   }
 

@@ -1,5 +1,6 @@
 import { busy } from '../../core/busy-button.ts';
 import { part } from '../../core/part.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import type { ToastKind } from '../../core/toast.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
@@ -23,13 +24,14 @@ export function serveForm(
     event.preventDefault();
     if (isSaving) return;
     isSaving = true;
+    const from = personsPlace();
     const typed = new FormData(form);
     const release = busy(part<HTMLButtonElement>(form, '[type="submit"]'));
     try {
       await save(typed);
     } catch (error) {
       place.toast(whyNotSaved(error), 'error');
-      showWrongField(form, error);
+      showWrongField(form, error, from);
     } finally {
       isSaving = false;
       release();

@@ -1,5 +1,6 @@
 import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -153,7 +154,7 @@ function draftEntry(
       await discardStockDraft(String(body.id));
       if (stockDrafts().length === 0) shown.close();
       entry.remove();
-      close.focus();
+      focusIfLost(close);
       return '';
     }),
   );
@@ -182,7 +183,7 @@ function draftEntry(
       if (shown.isCurrent()) {
         review.remove();
         buttons.remove();
-        close.focus();
+        focusIfLost(close);
       }
       return `Saved locally, pending synchronization: ${body.id}`;
     }),
@@ -206,5 +207,5 @@ async function run(
   outcome.textContent = message;
   button.disabled = false;
   // A disabled button loses the focus.
-  if (button.isConnected && document.activeElement === document.body) button.focus();
+  if (button.isConnected) focusIfLost(button);
 }

@@ -1,6 +1,7 @@
 import { element } from '../../core/element.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
@@ -125,7 +126,7 @@ export function heldFormView<Request extends ReviewedRequest>(
       if (isTold) status.scrollIntoView({ block: 'nearest' });
       if (problem) showWrongField(sheet, problem);
       // A button that was switched off meanwhile has lost the focus.
-      if (document.activeElement === document.body) (button.disabled ? leave : button).focus({ preventScroll: true });
+      focusIfLost(button.disabled ? leave : button);
     },
     focusFirst() {
       const first =

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import { fmt } from '../../core/fmt.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { settleFailure } from '../../shared/api-error.ts';
 import { send } from '../../shared/events.ts';
@@ -103,7 +104,7 @@ function intentCard(
       check.disabled = false;
       discard.disabled = false;
       // A disabled button loses the focus.
-      if (document.activeElement === document.body) pressed.focus();
+      focusIfLost(pressed);
     }
   }
 

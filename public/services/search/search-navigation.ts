@@ -1,3 +1,4 @@
+import { personsPlace } from '../../core/persons-place.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { pageOf } from '../../shared/pages.ts';
@@ -100,9 +101,10 @@ export function createSearchNavigation(
     field.value = search.query;
     // A phone would open its keyboard for nothing.
     if (!search.query) return;
+    const at = personsPlace();
     timers.after(0, () => {
       if (searches.find(key) !== search || !field.isConnected) return;
-      field.focus();
+      at.leadTo(field);
       field.dispatchEvent(new Event('input', { bubbles: true }));
     });
   }

@@ -1,4 +1,5 @@
 import { element } from '../../core/element.ts';
+import { keepingFocus } from '../../core/keep-focus.ts';
 import { say } from '../../core/phrases.ts';
 import { listen, type PageTargets } from '../../shared/events.ts';
 import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
@@ -29,9 +30,7 @@ export function keepPermissionRows(page: PageTargets, host: HTMLElement, permiss
     }
     wasShown ||= host.isConnected;
     const rows = (['camera', 'microphone', 'files'] as const).map((type) => rowOf(type, states[type]));
-    const asked = [...host.querySelectorAll('.perm-row')].findIndex((row) => row.contains(document.activeElement));
-    host.replaceChildren(element('div', { class: 'perm-rows' }, ...rows));
-    rows[asked]?.querySelector('button')?.focus({ preventScroll: true });
+    keepingFocus(host, () => host.replaceChildren(element('div', { class: 'perm-rows' }, ...rows)));
   }
 
   function rowOf(type: PermissionType, state: PermissionState): HTMLElement {

@@ -1,5 +1,6 @@
 import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { element } from '../../core/element.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -174,10 +175,11 @@ async function drawReviews(host: HTMLElement, card: TaxCard, kind: RuleKind, pla
     if (isSaving || !card.active()) return;
     chosen = id;
     date.value = firstDay;
+    const place = personsPlace();
     await loadRules();
     host.tabIndex = -1;
     host.scrollIntoView({ block: 'start' });
-    host.focus({ preventScroll: true });
+    place.leadTo(host, { preventScroll: true });
   });
   const note = element('p', { class: 'muted' });
   tell(note, kind.note);

@@ -1,4 +1,5 @@
 import { element } from '../../core/element.ts';
+import { focusIfLost } from '../../core/persons-place.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -219,7 +220,7 @@ export function sendOnSubmit(tax: TaxForm): void {
     if (answer !== 403 && code !== 'STEP_UP_CANCELLED') return;
     status.setAttribute('role', 'alert');
     status.tabIndex = -1;
-    status.focus();
+    focusIfLost(status);
   }
 
   form.addEventListener('submit', (event) => {

@@ -1,4 +1,5 @@
 import { element } from '../../core/element.ts';
+import { personsPlace } from '../../core/persons-place.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { UKGround } from './workspace-ground.ts';
 
@@ -33,6 +34,7 @@ export function watchStaleForms({ words, active, say, button }: UKGround, isBusy
   async function compare(form: HTMLFormElement, { latest }: UKComparison, opener: HTMLButtonElement): Promise<void> {
     const isOpen = () => active() && form.isConnected;
     if (isBusy() || opener.disabled || !isOpen()) return;
+    const place = personsPlace();
     opener.disabled = true;
     try {
       const { revision, show, use } = await latest();
@@ -50,7 +52,7 @@ export function watchStaleForms({ words, active, say, button }: UKGround, isBusy
       view.append(take);
       form.querySelector('.uk-comparison')?.remove();
       form.prepend(view);
-      take.focus();
+      place.leadTo(take);
     } catch (error) {
       if (isOpen()) say(words.notCompared, reasonOf(error));
     } finally {

@@ -1,3 +1,4 @@
+import { personsPlace } from '../../../core/persons-place.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -92,10 +93,11 @@ export function createPinForm(shell: Shell, shortest: () => number): PinForm {
       // Whoever is asked to set a PIN may go without one, and close the sheet.
       sheet?.toggleAttribute('data-may-close', second[0] === 'cancel');
       shell.sheet('#pinSheet', true);
+      const place = personsPlace();
       platform.timers.after(FOCUS_AFTER_MS, () => {
         // Never taken from somebody who is typing already.
         if (!isShown() || sheet?.contains(document.activeElement)) return;
-        $(fields === 0 ? '#pinGo' : '#pinIn')?.focus();
+        place.leadTo($(fields === 0 ? '#pinGo' : '#pinIn'));
       });
     },
     close: () => shell.sheet('#pinSheet', false),

@@ -1,5 +1,6 @@
 import { busy } from '../../../core/busy-button.ts';
 import { fmt } from '../../../core/fmt.ts';
+import { personsPlace } from '../../../core/persons-place.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { secondPress } from '../../../core/second-press.ts';
@@ -136,13 +137,14 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   onTap('#pinGo', async (button) => {
     const mode = button.dataset.mode as MainMode | undefined;
     if (!lock() || !mode) return;
+    const place = personsPlace();
     const done = busy(button);
     refuse('');
     try {
       await work[mode](mode);
     } catch (error) {
       refuse(refusalOf(error, mode === 'set' ? 'Could not set the PIN' : 'Could not unlock'));
-      $('#pinIn')?.focus();
+      place.leadTo($('#pinIn'));
     } finally {
       done();
     }

@@ -1,3 +1,4 @@
+import { personsPlace } from '../../../core/persons-place.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { answers, button, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { barcodeReader, stopTracks } from '../../../services/till/shell-pos-scanner.ts';
@@ -45,9 +46,9 @@ export function installScanner(shell: Shell): ScannerFunctions {
 
   const status = (phrase: Phrase) => tell($('#posScanStatus'), phrase);
 
-  function typeInstead(phrase: Phrase): void {
+  function typeInstead(phrase: Phrase, place = personsPlace()): void {
     status(phrase);
-    code?.focus();
+    place.leadTo(code);
   }
 
   async function startPosScanner(): Promise<void> {
@@ -59,6 +60,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
     posScanToken += 1;
     const token = posScanToken;
     const isOver = () => token !== posScanToken;
+    const place = personsPlace();
     try {
       const stream = await permissions.openCamera({ facingMode: { ideal: 'environment' } });
       if (isOver()) return stopTracks(stream);
@@ -90,7 +92,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
     } catch (error) {
       if (isOver()) return;
       const isRefused = error instanceof Error && 'code' in error && String(error.code).startsWith('PERMISSION_');
-      typeInstead(isRefused ? error.message : 'Camera unavailable. Enter a barcode or SKU below.');
+      typeInstead(isRefused ? error.message : 'Camera unavailable. Enter a barcode or SKU below.', place);
     }
   }
 

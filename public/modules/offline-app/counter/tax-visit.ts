@@ -1,4 +1,5 @@
 import { taxRulesOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { personsPlace } from '../../../core/persons-place.ts';
 import type { BlockedSale } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
@@ -74,14 +75,14 @@ export function createTaxVisit(shell: Shell): TaxVisit {
 }
 
 /** Opens the first card that has something to show. A slow connection is given time: a late card would push this one away. */
-function showCard(shell: Shell, cards: readonly string[], tries = CARD_TRIES): void {
+function showCard(shell: Shell, cards: readonly string[], place = personsPlace(), tries = CARD_TRIES): void {
   const { $, S, platform } = shell;
   const [wanted, other] = cards.map((id) => $(id));
   // Until it stands in its section, the page would close that over it.
   const isReading = wanted?.querySelector('[inert]') || other?.querySelector('[inert]');
   const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes() && wanted.closest('details') && !isReading;
   if (!areDrawn && S.online && tries > 0) {
-    platform.timers.after(CARDS_AFTER_MS, () => showCard(shell, cards, tries - 1));
+    platform.timers.after(CARDS_AFTER_MS, () => showCard(shell, cards, place, tries - 1));
     return;
   }
   const card = wanted?.hasChildNodes() ? wanted : other;
@@ -89,5 +90,5 @@ function showCard(shell: Shell, cards: readonly string[], tries = CARD_TRIES): v
   if (section) section.open = true;
   card?.scrollIntoView({ block: 'start' });
   card?.setAttribute('tabindex', '-1');
-  card?.focus({ preventScroll: true });
+  place.leadTo(card, { preventScroll: true });
 }

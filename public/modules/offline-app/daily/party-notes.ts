@@ -1,4 +1,5 @@
 import { html, safeHtml } from '../../../core/markup.ts';
+import { personsPlace } from '../../../core/persons-place.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { refuse } from '../../../services/answers/answer-reading.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
@@ -32,6 +33,7 @@ export function installPartyNotes(shell: Shell): Record<string, never> {
   async function dailyOpenPartyNotes(key: string): Promise<void> {
     const { party, isSupplier = false } = shell.dailyParty(key) ?? {};
     if (!isOnServer(party)) return;
+    const place = personsPlace();
     const sheet = shell.dailyOpenShareReview('Party notes', [], 'Loading saved notes…');
     const { client } = sheet;
     if (!client || !sheet.canWrite()) return sheet.tell('Connect and sign in to read saved notes.', true);
@@ -50,7 +52,7 @@ export function installPartyNotes(shell: Shell): Record<string, never> {
         <div data-other-notes></div>
         <p class="daily-note">${inMarkup('These notes are saved with this party’s profile.')}</p>
         <div class="answers">${dailyButton('Save notes', 'party-note-save')}</div>`;
-      $('#dailyPartyNoteText')?.focus();
+      place.leadTo($('#dailyPartyNoteText'));
     } catch (error) {
       sheet.tell(['Could not load notes: {reason}', { reason: say(reasonOf(error)) }], true);
     }

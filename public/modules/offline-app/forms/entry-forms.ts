@@ -1,3 +1,4 @@
+import { type PersonsPlace, personsPlace } from '../../../core/persons-place.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { clearProblem } from '../../../services/dialogs/empty-fields.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
@@ -135,6 +136,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     const release = freeze($$<Control>(CONTROLS, body));
     body.setAttribute('aria-busy', 'true');
     const focused = body.ownerDocument.activeElement;
+    const place = personsPlace();
     let isSent = true;
     try {
       await callIfThere('dropEntryDraft');
@@ -160,15 +162,15 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     body.setAttribute('aria-busy', 'false');
     release();
     if (!isSent) callIfThere('keepEntryDraft');
-    refocus(focused);
+    refocus(place, focused);
   }
 
   /** A control that is disabled loses the focus, and the field that was refused could not take it. */
-  function refocus(focused: Element | null): void {
+  function refocus(place: PersonsPlace, focused: Element | null): void {
     if (!isShown()) return;
     const refused = $('[aria-invalid="true"]', body ?? undefined);
-    if (refused) refused.focus();
-    else if (focused instanceof HTMLElement && focused.isConnected) focused.focus();
+    if (refused) place.leadTo(refused);
+    else if (focused instanceof HTMLElement && focused.isConnected) place.leadTo(focused);
   }
 
   onTap('#formSave', save);

@@ -1,3 +1,4 @@
+import { focusIfLost, personsPlace } from '../../../core/persons-place.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { saveVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
 import { listen, send } from '../../../shared/events.ts';
@@ -61,8 +62,9 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
     shell.sheet('#qvSheet', true);
     send(page, 'zarlen:voice-open');
     void kept.restoreVoiceDraft();
+    const place = personsPlace();
     timers.nextFrame(() => {
-      if (face.isOpen() && document.activeElement !== box) $('#qvMic:enabled, #qvText')?.focus();
+      if (face.isOpen() && document.activeElement !== box) place.leadTo($('#qvMic:enabled, #qvText'));
     });
   }
 
@@ -96,7 +98,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   function dismiss(): void {
     close();
     timers.nextFrame(() => {
-      if (document.activeElement === document.body) $('#zarlenMic')?.focus();
+      focusIfLost($('#zarlenMic'));
     });
   }
 
@@ -106,7 +108,8 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   onTap('#qvManual', () => {
     shell.closeSheets();
     $('#zarlenFab')?.click();
-    timers.nextFrame(() => $('#createSheet .sheet-b button')?.focus());
+    const place = personsPlace();
+    timers.nextFrame(() => place.leadTo($('#createSheet .sheet-b button')));
   });
   if (sheet) {
     globalThis.ZarlenDismissal?.register(sheet, { close: dismiss, saveDraft: () => saveVoiceDraft(box?.value ?? '') });

@@ -1,3 +1,4 @@
+import { personsPlace } from '../../../core/persons-place.ts';
 import type { Shell } from '../context.ts';
 
 /** How a form shows what is wrong, or what it waits for. */
@@ -53,7 +54,8 @@ export function installSecondStep({ $$, platform }: Shell): SecondStepFunctions 
       else show(ENTER_CODE, 'asks');
       button.disabled = false;
       button.textContent = label;
-      platform.timers.after(0, () => input.focus());
+      const place = personsPlace();
+      platform.timers.after(0, () => place.leadTo(input));
       return new Promise((answer) => {
         waiting = { row, input, answer };
       });

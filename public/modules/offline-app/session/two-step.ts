@@ -1,5 +1,6 @@
 import { busy } from '../../../core/busy-button.ts';
 import { fmt } from '../../../core/fmt.ts';
+import { personsPlace } from '../../../core/persons-place.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -103,6 +104,7 @@ export function installTwoStep(shell: Shell): TwoStepFunctions {
     if (!code) return warn(ENTER_CODE, 'asks');
     if (!uploader) return;
     const owner = businessOwner();
+    const place = personsPlace();
     const done = busy(button);
     warn(isTurningOff ? '' : CHECKING, 'asks');
     try {
@@ -123,7 +125,7 @@ export function installTwoStep(shell: Shell): TwoStepFunctions {
       const reason = codeOf(error);
       if (reason === 'MFA_CODE_REJECTED') {
         fill(field, '');
-        platform.timers.after(0, () => $(field)?.focus());
+        platform.timers.after(0, () => place.leadTo($(field)));
         warn(REJECTED);
       } else warn(reason === 'STEP_UP_CANCELLED' ? CANCELLED : reasonOf(error, 'That did not work. Try again.'));
     } finally {

@@ -1,5 +1,6 @@
 import type { TaxRateRow } from '../../../../packages/accounting-core/tax-review.ts';
 import { element } from '../../../core/element.ts';
+import { focusIfLost } from '../../../core/persons-place.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
@@ -200,7 +201,7 @@ export function countryTaxForm(screen: CountryTaxes): { form: HTMLFormElement; w
 
   function fail(error: unknown): void {
     setBusy(false);
-    save.focus({ preventScroll: true });
+    focusIfLost(save);
     const isTooEarly = error instanceof ApiError && error.code === 'TAX_LOCATION_RATE_PERIOD';
     const reason = reasonOf(error);
     tell(
