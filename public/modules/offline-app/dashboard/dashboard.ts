@@ -74,8 +74,14 @@ export function installDashboard(shell: Shell): DashboardFunctions {
       book.ask(isArrival ? 'withPage' : isThere ? 'soon' : undefined);
       return;
     }
-    if (hasCards) cards.drawTotals(read);
+    drawFigures();
     shell.drawRest('dashboard');
+  }
+
+  /** The simple layout reads none of the device's: those of an earlier one would be compared with the ledger for ever. */
+  function drawFigures(): void {
+    if (shell.phoneSimple()) shell.showLedgerWarnings(undefined);
+    else cards.drawTotals(read);
   }
 
   /** The answers of the server would hold up the cards of a phone, which come first. */
@@ -156,5 +162,5 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     });
   }
 
-  return { renderDashboard, askForDashboard, drawFigures: () => cards.drawTotals(read), dashboardShown };
+  return { renderDashboard, askForDashboard, drawFigures, dashboardShown };
 }
