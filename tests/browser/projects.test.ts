@@ -6,7 +6,7 @@ import { cutFirstAnswer } from './lost-answers.ts';
 /** What a person does on these pages, with pictures of it if `SHOTS` names a folder. */
 function handsOn(page: Page) {
   const screen = page.locator('.page.on');
-  const dialog = page.getByRole('dialog').first();
+  const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
   const confirm = async () => {
     await press('Review action');
@@ -60,6 +60,10 @@ test('time is logged, decided on and billed once, though answers are lost', asyn
   await shot('project-form');
   await saveTwice('**/api/projects');
   await screen.getByRole('button', { name: 'Open project' }).click();
+  await press('Add project task');
+  await dialog.getByLabel('Task title').waitFor();
+  // Who thinks better of it is still at the project.
+  await page.goBack();
   await press('Add project task');
   await dialog.getByLabel('Task title').fill('Drawings');
   await dialog.getByLabel('Assigned staff or login').selectOption({ label: owner.email });

@@ -13,7 +13,7 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   await owner.post('/accounts', { code: '2300', name: 'Rental deposits', type: 'Liability' });
   const page = await shop.open({ timeZone: 'Asia/Karachi' });
   const screen = page.locator('.page.on');
-  const dialog = page.getByRole('dialog').first();
+  const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
   const confirm = async () => {
     await press('Review action');
@@ -78,7 +78,6 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   await dialog.getByText('is not paid yet').waitFor();
   await owner.post('/payments', { party_id, amount: '4000' });
   await press('Cancel');
-  await screen.getByRole('button', { name: 'Open rental agreement' }).click();
   await press('Refund rental deposit');
   await dialog.getByLabel('Cash or bank ledger').selectOption({ index: 1 });
   await dialog.getByLabel('Reason').fill('Nothing broken');

@@ -20,7 +20,7 @@ async function openRestaurant({ owner }: Shop) {
 }
 
 const shown = (page: Page) => page.locator('.page.on');
-const dialogOf = (page: Page) => page.getByRole('dialog').first();
+const dialogOf = (page: Page) => page.getByRole('dialog').last();
 const orderOf = (page: Page, title: string) => shown(page).locator('li[data-record]', { hasText: title });
 const press = (page: Page, title: string, name: string) =>
   orderOf(page, title).getByRole('button', { name, exact: true }).click();

@@ -14,7 +14,7 @@ async function worker({ owner, server, open }: Shop, role: string, width?: 360):
   return page;
 }
 
-const dialogOf = (page: Page) => page.getByRole('dialog').first();
+const dialogOf = (page: Page) => page.getByRole('dialog').last();
 const press = (page: Page, name: string) => dialogOf(page).getByRole('button', { name, exact: true }).click();
 
 /** Reviews the form that is open, and confirms it. */

@@ -12,7 +12,7 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   // The owner is on a journey: the times are those of the shop all the same.
   const page = await shop.open({ timeZone: 'Europe/London' });
   const screen = page.locator('.page.on');
-  const dialog = page.getByRole('dialog').first();
+  const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
   const confirm = async () => {
     await press('Review action');
@@ -99,7 +99,7 @@ test('work is written down without a connection, and a change that may be saved 
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01', mode: 'exclusive' });
   const page = await shop.open({ path: '/app.html#/jobs', width: 360 });
   const screen = page.locator('.page.on');
-  const dialog = page.getByRole('dialog').first();
+  const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
   const confirm = async () => {
     await press('Review action');
@@ -138,8 +138,6 @@ test('work is written down without a connection, and a change that may be saved 
   await dialog.getByRole('button', { name: 'Retry same action' }).waitFor();
   await press('Cancel');
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
-  await dialog.waitFor({ state: 'detached' });
-  await open();
   // It is completed already, which the page doesn't know yet: nothing may be cancelled under that request.
   await press('Cancel job');
   await dialog.getByText('completed').waitFor();

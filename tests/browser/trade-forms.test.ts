@@ -15,7 +15,7 @@ test('what is half-typed into the forms of the trades outlives a reload, with it
 
   const page = await shop.open();
   const screen = page.locator('.page.on');
-  const dialog = page.getByRole('dialog').first();
+  const dialog = page.getByRole('dialog').last();
   const forms = [
     ['#/jobs', ['New service job'], { Title: 'Pump', Quantity: '3' }],
     ['#/job-cards', ['New workshop work order'], { 'Work order title': 'Brakes', Quantity: '4' }],
@@ -43,6 +43,8 @@ test('what is half-typed into the forms of the trades outlives a reload, with it
     }
     await dialog.getByRole('button', { name: 'Cancel' }).click();
     await page.getByRole('button', { name: 'Discard' }).click();
+    // The record from which the form was opened.
+    if (others.length > 0) await dialog.getByRole('button', { name: 'Close', exact: true }).click();
     await dialog.waitFor({ state: 'detached' });
   }
 });

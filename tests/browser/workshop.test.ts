@@ -15,7 +15,7 @@ test('work whose parts ran out is replaced by another order and billed once, tho
   const { id: pad } = await owner.post('/products', goods);
   const page = await shop.open({ timeZone: 'Asia/Karachi' });
   const screen = page.locator('.page.on');
-  const dialog = page.getByRole('dialog').first();
+  const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
   const shot = async (name: string) =>
     process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
@@ -77,7 +77,6 @@ test('work whose parts ran out is replaced by another order and billed once, tho
   await dialog.getByText('There is not enough of Brake pad at this location. Needed: 6, left: 4.').waitFor();
   await shot('refused');
   await press('Cancel');
-  await screen.getByRole('button', { name: 'Open work order' }).click();
   await press('Cancel work order');
   await dialog.getByLabel('Reason').fill('Only four pads were left');
   await confirm();

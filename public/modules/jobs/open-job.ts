@@ -30,13 +30,14 @@ export async function openJob(page: Page, id: string, may: Permits, changed: () 
     actions: Object.fromEntries(
       steps.map(({ status }) => [
         status,
-        () => {
-          close();
-          return status === 'invoiced' ? invoiceJob(page, job, may, changed) : changeStatus(page, job, status, changed);
-        },
+        () => (status === 'invoiced' ? invoiceJob(page, job, may, saved) : changeStatus(page, job, status, saved)),
       ]),
     ),
   });
+  function saved(): unknown {
+    close();
+    return changed();
+  }
 }
 
 interface Step {

@@ -17,7 +17,7 @@ export const unbilledTime = ({ time }: Project): TimeEntry[] =>
   time.filter(({ status, billing_id }) => status === 'approved' && !billing_id);
 
 /** Bills the approved time that is ticked, or the one fee. */
-export async function billProject({ page, project, leave, saved }: ProjectChange): Promise<void> {
+export async function billProject({ page, project, saved }: ProjectChange): Promise<void> {
   const { id, version, title, customer_name, currency, billing_mode: mode, taxable } = project;
   const work = mode === 'time' ? unbilledTime(project) : [];
   const pricesOf = (ids: readonly string[]) =>
@@ -41,7 +41,6 @@ export async function billProject({ page, project, leave, saved }: ProjectChange
     inside: (code, form) => (taxable ? due.inside(pricesOf(tickedIn(form)), code) : 0n),
   });
 
-  leave();
   return reviewedOperationForm(dialog, {
     title: 'Review project invoice',
     key: `bill:${id}`,

@@ -20,8 +20,6 @@ import { type Project, stateWord, type Task, type TaskStatus, type TimeEntry, ty
 export interface ProjectChange {
   readonly page: Page;
   readonly project: Project;
-  /** Closes the project, once the form for the change can open. */
-  leave(): void;
   /** Shows it anew. */
   saved(): unknown;
 }
@@ -30,7 +28,7 @@ type Sent = Readonly<Record<string, unknown>>;
 
 /** Opens the form of a change. Its request names the version of the project that is shown. */
 function change<Body extends Sent>(
-  { project, leave, saved }: ProjectChange,
+  { project, saved }: ProjectChange,
   dialog: Dialog,
   {
     path,
@@ -42,7 +40,6 @@ function change<Body extends Sent>(
   },
 ): Promise<void> {
   const { id, version } = project;
-  leave();
   return reviewedOperationForm(dialog, {
     unconfirmed: 'Project action is unconfirmed. Reconcile the original request.',
     ...operation,

@@ -38,8 +38,10 @@ export async function projectDetail(page: Page, id: string, may: Permits, change
   const change: ProjectChange = {
     page,
     project,
-    leave: () => close(),
-    saved: () => Promise.all([changed(), projectDetail(page, id, may, changed)]),
+    saved() {
+      close();
+      return Promise.all([changed(), projectDetail(page, id, may, changed)]);
+    },
   };
   // None of it can wait for the connection.
   const isOpen = project.status === 'active' && !isOffline();

@@ -13,8 +13,6 @@ import { type Agreement, type Charge, daysMarkup, daysText, stateWord } from './
 export interface AgreementChange {
   readonly page: Page;
   readonly agreement: Agreement;
-  /** Closes the agreement, once the form for the change can open. */
-  leave(): void;
   /** Shows it anew. */
   saved(): unknown;
 }
@@ -39,11 +37,10 @@ const STEPS: Readonly<Record<string, readonly Step[]>> = {
 
 export const stepsOf = ({ status }: Agreement): readonly Step[] => STEPS[status] ?? [];
 
-export function changeCustody({ page, agreement, leave, saved }: AgreementChange, step: Step): Promise<void> {
+export function changeCustody({ page, agreement, saved }: AgreementChange, step: Step): Promise<void> {
   const { id, version, title } = agreement;
   const { status, label, isHandOver } = step;
   const isEnd = status === 'cancelled';
-  leave();
   return reviewedOperationForm(page.dialog(), {
     title: 'Change rental custody',
     key: `rental-${status}:${id}`,
@@ -76,7 +73,7 @@ export function changeCustody({ page, agreement, leave, saved }: AgreementChange
 }
 
 /** Bills a charge whose period is over. */
-export async function billCharge({ page, agreement, leave, saved }: AgreementChange, charge: Charge): Promise<void> {
+export async function billCharge({ page, agreement, saved }: AgreementChange, charge: Charge): Promise<void> {
   const { id, version, title, customer_name, currency, taxable } = agreement;
   const { net_minor: net, from_date, to_date } = charge;
   const dialog = page.dialog();
@@ -90,7 +87,6 @@ export async function billCharge({ page, agreement, leave, saved }: AgreementCha
     inside: (of) => (taxable ? inside([price], of) : 0n),
   });
   const amount = minorMoney(net, currency, to_date);
-  leave();
   return reviewedOperationForm(dialog, {
     title: 'Review rental invoice',
     key: `rental-bill:${charge.id}:${id}`,

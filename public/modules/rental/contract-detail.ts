@@ -27,8 +27,10 @@ export async function contractDetail(page: Page, id: string, may: Permits, chang
   const change: AgreementChange = {
     page,
     agreement,
-    leave: () => close(),
-    saved: () => Promise.all([changed(), contractDetail(page, id, may, changed)]),
+    saved() {
+      close();
+      return Promise.all([changed(), contractDetail(page, id, may, changed)]);
+    },
   };
   // None of it can wait for the connection.
   const mayChange = may('contract.manage') && !isOffline();

@@ -36,20 +36,18 @@ const STILL_OWED =
   '{name} still owes {amount}. Keep that much of the deposit back, and record it as a payment on their page, too.';
 
 export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 'refund'): Promise<void> {
-  const { page, agreement, leave, saved } = change;
+  const { page, agreement, saved } = change;
   const { id, version, title, customer_name, asset, currency, deposit } = agreement;
   const dialog = page.dialog();
   const [sources, accounts] = await Promise.all([choicesOf(dialog, 'sources'), choicesOf(dialog, 'accounts')]);
   const ledgers = accounts.filter((account) => isDepositLedger(account, agreement));
   if (ledgers.length === 0) {
-    leave();
     return openDepositLedger(page, accounts, () => moveDeposit(change, kind));
   }
   const held = BigInt(deposit.held_minor);
   const due = kind === 'receipt' ? BigInt(agreement.deposit_minor) - held : held;
   const { note, effect, ...form } = FORMS[kind];
   const owed = kind === 'refund' && deposit.owed_minor !== '0' && minorMoney(deposit.owed_minor, currency);
-  leave();
   return reviewedOperationForm(dialog, {
     ...form,
     key: `rental-${kind}:${id}`,
@@ -139,16 +137,12 @@ function isDepositLedger(account: Choice, { currency, deposit }: Agreement): boo
 }
 
 /** Takes back a movement that was recorded wrongly. */
-export async function correctDeposit(
-  { page, agreement, leave, saved }: AgreementChange,
-  movement: Movement,
-): Promise<void> {
+export async function correctDeposit({ page, agreement, saved }: AgreementChange, movement: Movement): Promise<void> {
   const { id, version, title, currency } = agreement;
   const { movement_date: day, delta_minor } = movement;
   const dialog = page.dialog();
   const date = await reversalDate(dialog, day);
   const amount = minorMoney(delta_minor, currency, day);
-  leave();
   return reviewedOperationForm(dialog, {
     title: 'Correct deposit movement',
     key: `rental-reverse:${movement.id}:${id}`,

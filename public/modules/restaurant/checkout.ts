@@ -16,7 +16,7 @@ export const isCheckoutOpen = (id: string): boolean => heldBody(keyOf(id)) !== u
 
 /** Takes the payment of a served order, into the till that the person has open. */
 export async function openCheckout(change: OrderChange): Promise<void> {
-  const { page, order, leave, saved } = change;
+  const { page, order, saved } = change;
   const { id, title, table, version, currency, net_minor: net, also_open: others } = order;
   const dialog = page.dialog();
   const [till, payment] = await Promise.all([
@@ -24,7 +24,6 @@ export async function openCheckout(change: OrderChange): Promise<void> {
     paymentFields(dialog, order, order.terms),
   ]);
   const { id: session, session_no: number } = fieldsOf(till);
-  leave();
   if (!isIdentityText(session)) {
     dialog.toast('Open a cashier session in POS before checkout.', 'warn');
     // Where it is missing, it can be opened, and the guests needn't wait.

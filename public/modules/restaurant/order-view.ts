@@ -20,8 +20,6 @@ import { type Order, readOrder, seatOf, stateBadge, whereOf } from './rows.ts';
 export interface OrderChange {
   readonly page: Page;
   readonly order: Order;
-  /** Closes the order, once the form for the change can open. */
-  leave(): void;
   /** Shows it anew, or the order that the answer tells of. */
   saved(answer?: unknown): unknown;
 }
@@ -35,7 +33,7 @@ export async function openPayment(page: Page, id: string, may: Permits, changed:
   const saved = () => Promise.all([changed(), openOrder(page, id, may, changed)]);
   // Another cashier was faster: nobody must be asked for the money again.
   if (order.status !== 'served' && !isCheckoutOpen(id)) return void (await saved());
-  await openCheckout({ page, order, leave() {}, saved });
+  await openCheckout({ page, order, saved });
 }
 
 /**
@@ -55,18 +53,16 @@ export async function openOrder(
   const change: OrderChange = {
     page,
     order,
-    leave: () => close(),
-    saved: (answer) => Promise.all([changed(), openOrder(page, String(fieldsOf(answer).id ?? id), may, changed)]),
+    saved(answer) {
+      close();
+      return Promise.all([changed(), openOrder(page, String(fieldsOf(answer).id ?? id), may, changed)]);
+    },
   };
 
   const offers: [name: string, label: Phrase, open: (change: OrderChange) => unknown][] = [];
   const mayMove = may('order.create');
   for (const next of stepsFor(order, may)) {
-    const take = () => {
-      change.leave();
-      return openStep(change, next);
-    };
-    offers.push([next, STEPS[next] ?? next, take]);
+    offers.push([next, STEPS[next] ?? next, () => openStep(change, next)]);
   }
   const isOpen = status !== 'settled' && status !== 'cancelled';
   if (isOpen && order.table_id && mayMove) {
@@ -76,10 +72,11 @@ export async function openOrder(
 
   // The moment at which the guests leave.
   for (const round of status === 'settled' && may('pos.use') ? order.rounds : []) {
-    const pay = () => {
-      change.leave();
-      return openPayment(page, round.id, may, changed);
+    const paid = () => {
+      close();
+      return changed();
     };
+    const pay = () => openPayment(page, round.id, may, paid);
     offers.push([`pay:${round.id}`, ['Take payment: {title}', { title: round.title }], pay]);
   }
 
@@ -173,12 +170,9 @@ const roundsOf = ({ rounds, also_open: names }: Pick<Order, 'rounds' | 'also_ope
       );
 
 /** An order stays as the kitchen has it: what the guests want besides is another one. */
-async function orderMore({ page, order, leave, saved }: OrderChange): Promise<void> {
-  await openNewOrder(page, saved, order);
-  leave();
-}
+const orderMore = ({ page, order, saved }: OrderChange) => openNewOrder(page, saved, order);
 
-async function openMove({ page, order, leave, saved }: OrderChange): Promise<void> {
+async function openMove({ page, order, saved }: OrderChange): Promise<void> {
   const { id, title, table, version } = order;
   const dialog = page.dialog();
   const tables = await readFreeTables(dialog);
@@ -186,7 +180,6 @@ async function openMove({ page, order, leave, saved }: OrderChange): Promise<voi
     none: 'Choose unoccupied table',
     isRequired: true,
   });
-  leave();
   return reviewedOperationForm(dialog, {
     title: 'Move restaurant table',
     key: `restaurant-move:${id}`,

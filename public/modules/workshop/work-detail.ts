@@ -21,8 +21,6 @@ import { workEditor } from './work-editor.ts';
 interface OrderChange {
   readonly page: Page;
   readonly order: WorkOrder;
-  /** Closes the order, once the form for the change can open. */
-  leave(): void;
   /** Shows it anew. */
   saved(): unknown;
 }
@@ -43,8 +41,10 @@ export async function workDetail(page: Page, id: string, may: Permits, changed: 
   const change: OrderChange = {
     page,
     order,
-    leave: () => close(),
-    saved: () => Promise.all([changed(), workDetail(page, id, may, changed)]),
+    saved() {
+      close();
+      return Promise.all([changed(), workDetail(page, id, may, changed)]);
+    },
   };
   const mayWork = may('jobcard.create');
   // Without a connection, a new order can be entered and waits, but none can be changed.
@@ -65,8 +65,11 @@ export async function workDetail(page: Page, id: string, may: Permits, changed: 
       ...Object.fromEntries(steps.map((step) => [step, () => moveOrder(change, step)])),
       bill: () => billOrder(change),
       replace() {
-        close();
-        return workEditor(page, may, changed, { replaced: order });
+        const replaced = () => {
+          close();
+          return changed();
+        };
+        return workEditor(page, may, replaced, { replaced: order });
       },
     },
   });
@@ -119,11 +122,10 @@ const linesTable = (label: string) =>
 const LABOUR = linesTable('Labour');
 const PARTS = linesTable('Parts');
 
-function moveOrder({ page, order, leave, saved }: OrderChange, status: WorkOrderStatus): Promise<void> {
+function moveOrder({ page, order, saved }: OrderChange, status: WorkOrderStatus): Promise<void> {
   const { id, title, version } = order;
   const isEnd = status === 'cancelled';
   const isApproval = status === 'approved';
-  leave();
   return reviewedOperationForm(page.dialog(), {
     title: 'Change workshop status',
     key: `workshop-${status}:${id}`,
@@ -158,7 +160,7 @@ function moveOrder({ page, order, leave, saved }: OrderChange, status: WorkOrder
 }
 
 /** Bills the work: only now its parts leave the stock. */
-async function billOrder({ page, order, leave, saved }: OrderChange): Promise<void> {
+async function billOrder({ page, order, saved }: OrderChange): Promise<void> {
   const { id, title, version, asset, currency, net_minor: net, terms } = order;
   const dialog = page.dialog();
   const [tax, locations] = await Promise.all([
@@ -175,7 +177,6 @@ async function billOrder({ page, order, leave, saved }: OrderChange): Promise<vo
   const place = locations
     ? locationFieldRows('workshopLocation', say('Stock location'), locations, { name: 'warehouse_id' })
     : '';
-  leave();
   return reviewedOperationForm(dialog, {
     title: 'Review workshop invoice',
     key: `workshop-bill:${id}`,
