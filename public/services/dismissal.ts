@@ -146,7 +146,10 @@ export function createDismissal(platform: Platform): Dismissal {
     dismiss,
     back() {
       if (entry.step()) return true;
-      return question || top() ? dismiss() : routeBack?.() === true;
+      // In the menu of a phone the button stands for the page below it.
+      const layer = top();
+      const isMeant = layer && !layer.querySelector('#backBtn');
+      return question || isMeant ? dismiss() : routeBack?.() === true;
     },
     traverseBack: entry.stepBack,
     guardRoute,

@@ -100,3 +100,12 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await correction.getByRole('button', { name: 'Release allocation' }).click();
   await expect.poll(async () => (await shop.owner.get(`/sales/${sale.id}`)).balance).toBe('100.05');
 });
+
+test('Back leads from a statement to the page on which it was asked for', async ({ shop }) => {
+  const { page } = await openCustomer(shop);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('collections'));
+  await press(page, 'Statement');
+  await page.locator('[data-statement-closing]').getByText('PKR 1,275.60').waitFor();
+  await page.goBack();
+  await page.locator('#p-collections.on').waitFor();
+});

@@ -138,3 +138,29 @@ test('what is said of a newer version is seen beside the open menu, and not over
   await page.click('#menuBtn');
   await expect.poll(() => note.isVisible()).toBe(false);
 });
+
+test('Back closes what the top bar of a phone has opened, and the buttons in it still lead back and forward', async ({
+  shop,
+}) => {
+  const page = await openShell(shop, { width: 360 });
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+  await expect.poll(() => shown(page)).toBe('p-parties');
+  const [menu, businesses] = [page.locator('#zarlenMoreMenu'), page.locator('.workspace-popover')];
+  await page.click('#zarlenMoreBtn');
+  await page.click('#workspaceBusiness');
+  await businesses.waitFor();
+  await menu.waitFor({ state: 'hidden' });
+  await page.goBack();
+  await businesses.waitFor({ state: 'hidden' });
+  await page.click('#zarlenMoreBtn');
+  await page.goBack();
+  await menu.waitFor({ state: 'hidden' });
+  expect(await shown(page)).toBe('p-parties');
+
+  await page.click('#zarlenMoreBtn');
+  await page.click('#backBtn');
+  await expect.poll(() => shown(page)).toBe('p-dashboard');
+  await page.click('#zarlenMoreBtn');
+  await page.click('#forwardBtn');
+  await expect.poll(() => shown(page)).toBe('p-parties');
+});

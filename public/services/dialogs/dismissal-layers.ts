@@ -5,11 +5,13 @@ import type { DismissalOwner } from '../../shared/dismissal.ts';
 
 /** What lies over the page, from the lowest to the highest. */
 const KINDS = [
-  '#side.on, #rside.on, #sidebar.open, #actionSheet.open',
+  '#side.on, #rside.on, #sidebar.open, #actionSheet.open, .workspace-popover:not([hidden]), .workspace-more[data-back-closes]',
   '.sheetwrap.on',
   '.overlay:not([data-dialog-closed])',
   'dialog[open]:not([data-dismiss-guard])',
 ];
+
+const NAMES = '#side #rside #sidebar #actionSheet .workspace-popover .workspace-more .sheetwrap .overlay dialog';
 
 /** Layers that end only by the person's answer: the lock of the book, and recovery codes that are never shown again. */
 const MUST_ANSWER = '#pinSheet:not([data-may-close]), #codesSheet';
@@ -19,7 +21,7 @@ const MENUS = '#side, #sidebar';
 
 /** Everything that a person can close now. */
 export function openLayers(): HTMLElement[] {
-  return byName('#side #rside #sidebar #actionSheet .sheetwrap .overlay dialog', KINDS.join()).filter(
+  return byName(NAMES, KINDS.join()).filter(
     (layer) => isShown(layer) && !layer.matches(MUST_ANSWER) && (!layer.matches(MENUS) || matchMedia(DRAWER).matches),
   );
 }

@@ -72,6 +72,8 @@ interface PartyView {
   readonly draw: (host: HTMLElement, open: DailyParty) => void;
   /** What was pressed to open the view, and has the focus again afterwards. */
   readonly opener: HTMLElement | undefined;
+  /** It was opened from the page itself, to which Back leads. From anywhere else, Back leads there. */
+  readonly isOverPage: boolean;
 }
 
 export function installPartyPage(shell: Shell): PartyPageFunctions {
@@ -80,10 +82,10 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
   let presses = 0;
   const named = new WeakMap<Element, string>();
 
-  // What stands in place of the page has an entry of its own in the browser's history: Back leads to the page.
+  // What was opened from the page has an entry of its own in the browser's history: Back leads to the page.
   const isViewEntry = () => Boolean(history.state?.zarlenPartyView);
   listen(shell.platform.page, 'popstate', () => {
-    if (view && !isViewEntry() && shell.shownPage() === 'party') openParty(view.key);
+    if (view?.isOverPage && !isViewEntry() && shell.shownPage() === 'party') openParty(view.key);
   });
 
   function openParty(key: string): void {
@@ -202,9 +204,11 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       const openAgain = () => shell.openPartyView(key, draw);
       if (globalThis.ZarlenDismissal?.guardRoute(openAgain, { isView: true })) return;
       const { activeElement: opener } = document;
+      const isHere = shell.shownPage() === 'party' && DAILY_STATE.dailySelectedParty === key;
+      const isOverPage = isHere && view?.isOverPage !== false;
       openParty(key);
-      view = { key, draw, opener: opener instanceof HTMLElement ? opener : undefined };
-      if (!isViewEntry()) history.pushState({ ...history.state, zarlenPartyView: true }, '');
+      view = { key, draw, opener: opener instanceof HTMLElement ? opener : undefined, isOverPage };
+      if (isOverPage && !isViewEntry()) history.pushState({ ...history.state, zarlenPartyView: true }, '');
       renderDailyParty();
       // It was asked for from further down.
       $('[data-party-view]')?.scrollIntoView({ block: 'start' });

@@ -53,6 +53,7 @@ export function createBusinessPanel(
   }
 
   function show(): void {
+    globalThis.ZarlenDismissal?.register(panel, { close: leave });
     panel.hidden = false;
     panel.focus();
   }

@@ -67,6 +67,9 @@ function moreMenu({ timers }: Platform, root: Element) {
   function show(isOpen: boolean): void {
     if (!element || element.hidden !== isOpen) return;
     const hadFocus = element.contains(document.activeElement);
+    if (isOpen) globalThis.ZarlenDismissal?.register(element, { close });
+    // What Back closes takes the place of the pages that lie ahead, and "Go forward" stands in this menu.
+    element.toggleAttribute('data-back-closes', isOpen && !isPageAhead());
     element.hidden = !isOpen;
     button?.setAttribute('aria-expanded', String(isOpen));
     const first = element.querySelector<HTMLElement>('button:not([hidden], :disabled)');
@@ -90,6 +93,13 @@ function moreMenu({ timers }: Platform, root: Element) {
     if (target instanceof Node && !element?.contains(target) && !button?.contains(target)) close();
   });
   return { element, close };
+}
+
+/** Somebody has gone back from another page. A sheet that was closed leaves an entry, too, with the address of its page. */
+function isPageAhead(): boolean {
+  const { navigation } = globalThis;
+  const ahead = navigation?.entries()[(navigation.currentEntry?.index ?? 0) + 1];
+  return ahead !== undefined && ahead.url !== location.href;
 }
 
 function searchToggle(bar: Element, phone: MediaQueryList, closeMore: () => void) {
