@@ -79,7 +79,7 @@ const MOST_GOODS = 5;
 function goodsMarkup(goods: unknown): TrustedMarkup | undefined {
   if (!isList(goods) || goods.length === 0) return undefined;
   const named = goods.slice(0, MOST_GOODS).map(fieldsOf);
-  const texts = named.map(({ name, qty }) => html`${ownText(textOf(name))} ${ownText(`× ${fmt.qty(textOf(qty))}`)}`);
+  const texts = named.map(({ name, qty }) => html`${ownText(textOf(name))} ×&nbsp;${ownText(fmt.qty(textOf(qty)))}`);
   return safeHtml(texts.join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
 }
 
