@@ -520,6 +520,7 @@ test('what was sold without a connection comes back as soon as there is one, als
   await till.getByText('You are offline. Note this down').waitFor();
   await till.getByLabel('Return quantity').fill('1');
   await till.getByLabel('Reason').fill('Damaged');
+  await till.getByLabel('Can it be sold again?').selectOption('yes');
   const complete = till.getByRole('button', { name: 'Complete Return' });
   await complete.click();
   await till.getByText('Connect to the internet to post a return').waitFor();

@@ -205,6 +205,7 @@ test('goods that come back are posted once, also when the answer is lost, and th
     await row.getByRole('button', { name: 'Return' }).click();
     await page.getByLabel(`· ${left} · Return quantity`).fill(qty);
     await page.getByLabel('Reason').fill('Damaged');
+    await page.getByLabel('Can it be sold again?').selectOption('yes');
     await page.getByRole('button', { name: 'Complete Return' }).click();
     await page.getByRole('button', { name: 'Retry same return' }).click();
     await row.getByText(state, { exact: true }).waitFor();

@@ -186,7 +186,7 @@ test.for([
   answer(({ id }) => ({ id, return_no: 'SRN-1', total: '790.00', given_back: 'cash', replayed: false }));
   shell.S.returnInv = 'u:sale';
   shell.openForm('return');
-  write({ 'goods-rice': typed, reason: 'Damaged' });
+  write({ 'goods-rice': typed, reason: 'Damaged', sellable: 'yes' });
   await save();
   expect(said()).toBe(message);
   const isPosted = message.startsWith('SRN');
@@ -202,7 +202,7 @@ test('a return that waits for a manager is settled', async () => {
   answer(() => ({ pending_approval: true, approval_id: 'a', message: 'Sent for approval.' }));
   shell.S.returnInv = 'INV-7';
   shell.openForm('return');
-  write({ 'goods-rice': '1', reason: 'Damaged' });
+  write({ 'goods-rice': '1', reason: 'Damaged', sellable: 'yes' });
   await save();
   expect([said(), isOpen(), shell.D.unsettled]).toEqual(['Sent for approval.', false, []]);
 });

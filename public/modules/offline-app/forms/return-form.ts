@@ -2,7 +2,6 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import {
   type Choice,
-  chipsField,
   choiceField,
   type EntryForm,
   type Field,
@@ -74,7 +73,16 @@ const TITLES = {
   saveLabel: 'Complete Return',
 };
 
+const SELLABLE: readonly Choice[] = [
+  ['', 'Select…'],
+  ['yes', 'Yes'],
+  ['no', SPOILT],
+];
+
 const isWalkIn = ({ party = '' }: SalesInvoice) => ['', '—', 'Walk-in'].includes(party);
+
+/** Whoever takes goods back says it each time: what is damaged would be for sale again. */
+const answered = (sent: UnsettledDocument | null) => (sent ? (sent.body.is_spoilt ? 'no' : 'yes') : '');
 
 /** Who isn't known gets the money at once: from where it had come, unless something else is chosen. */
 function refundField(sale: SalesInvoice, sent: UnsettledDocument | null): Field<string | undefined> {
@@ -197,14 +205,10 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
           example: 'e.g. damaged in transit',
           needs: 'Enter the reason for this return.',
         }),
-        sellable: chipsField(
-          'Can it be sold again?',
-          [
-            ['yes', 'Yes'],
-            ['no', SPOILT],
-          ],
-          unsettled(sale)?.body.is_spoilt ? 'no' : 'yes',
-        ),
+        sellable: choiceField('Can it be sold again?', SELLABLE, {
+          value: answered(unsettled(sale)),
+          needs: 'Say whether it can be sold again.',
+        }),
         source: refundField(sale, unsettled(sale)),
         earlier: registerField(TEXTS.review, 'Returns', 'returns'),
       }),
