@@ -4,6 +4,7 @@ import { moveInto } from '../../core/move-into.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
+import { serveMonthFields } from './month-fields.ts';
 
 const DAYS = 'input:is([type="date"], [type="datetime-local"])';
 const written = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
@@ -14,6 +15,7 @@ const written = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'val
  */
 export function installDateFields({ page, timers }: Platform): void {
   dressIn(document.body);
+  serveMonthFields();
   new MutationObserver((changes) => {
     for (const { type, target, addedNodes } of changes) {
       if (type === 'attributes') paint(target);
