@@ -29,9 +29,11 @@ import type { Modal, ModalOptions } from '../core/modal.ts';
 import { onScreen } from '../core/on-screen.ts';
 import type { Phrase } from '../core/phrases.ts';
 import type { ToastKind } from '../core/toast.ts';
-import { ui } from '../core.ts';
+import { isOffline, ui } from '../core.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
 import { del, get, getFromServer, patch, post, postOnce, put } from '../services/api.ts';
 import { documentLease, shellLocked } from '../services/document-delivery.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
 import {
   type OpenModal,
   type OwnedTransport,
@@ -83,6 +85,9 @@ export const fromServer = (): OwnedTransport => ({ ...CALLS, get: getFromServer 
 /** What somebody may have entered would go with a redraw. Filters stay, and a message that nobody has begun holds nothing. */
 const ENTERED = ':is(input, select, textarea):not([data-no-draft] *, [data-message-review][hidden] *)';
 
+/** A page that stays open over midnight would go on showing yesterday as today. */
+const LOOK_AT_THE_DAY_MS = 60_000;
+
 /** A page that `draw` fills whenever somebody opens it. */
 export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => CALLS): PageFunction {
   return async (container, params) => {
@@ -115,6 +120,11 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
       beginWith(choices, root);
       const readAnew = () => void (place.active() && !root.querySelector(ENTERED) && redraw());
       listen(window, 'zarlen:request-recovered', readAnew, { signal });
+      const day = fiscalToday();
+      const stop = browserPlatform().timers.every(LOOK_AT_THE_DAY_MS, () => {
+        if (fiscalToday() !== day && !isOffline()) readAnew();
+      });
+      signal.addEventListener('abort', stop);
       return draw({ ...place, root, signal, params, redraw });
     };
 
