@@ -203,11 +203,9 @@ export function countMovements(book: SqliteLike): void {
 /** Of goods that thousands of sales wait for, the first get their cost now and the others soon. False if there are fewer. */
 function coverInSteps(book: SqliteLike, movement: Movement): boolean {
   const { productId } = movement;
+  if (!maySettleInSteps(book, productId)) return false;
   if (isSettledInSteps(book, productId)) coverFirst(book, productId);
-  else {
-    if (!maySettleInSteps(book, productId)) return false;
-    if (ifSoon(book, () => reprice(book, productId))) return true;
-  }
+  else if (ifSoon(book, () => reprice(book, productId))) return true;
   bringIn(book, movement, { isCovering: false });
   beginSteps(book, productId, { qty: movement.qty, costMinor: movement.valueMinor });
   return true;
