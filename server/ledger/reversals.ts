@@ -2,7 +2,6 @@ import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { refuse } from '../http/refusal.ts';
 import { type ReversalTerms, reverseJournalEntry } from './accounts/journal.ts';
 import { reversalDay, reversalDayOf } from './accounts/reversal-day.ts';
-import { confirmedBy } from './banking/locks.ts';
 import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { ownPayments, refundedOf } from './money/payments.ts';
@@ -106,14 +105,6 @@ export function reversePayment(
     refuse(409, 'ADVANCE_REFUNDED', 'This advance was refunded. Take the refund back first.');
   }
   if (payment?.sync_state !== 'deleted') needNoReturnSince(call, id);
-  const [entry = ''] = entriesOf(call, 'payment', id);
-  if (payment?.sync_state !== 'deleted' && !reversal.despite && confirmedBy(call, entry) === 'lock') {
-    refuse(
-      409,
-      'MOVEMENT_RECONCILED',
-      'The bank has confirmed this payment, and the account is locked. If it was for somebody else, choose them and take it back again. If the bank has sent it back, import the statement that shows that first.',
-    );
-  }
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);
   if (!voided.replayed) giveUpAgain(call, id, reversal.memo);

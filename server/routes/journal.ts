@@ -14,6 +14,7 @@ import { postJournal } from '../ledger/documents.ts';
 import { reverseEntry } from '../ledger/entry-reversals.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import { askedBefore } from '../ledger/versions.ts';
+import { disposeOfAnother } from '../ledger/wrong-asset.ts';
 
 /** The general journal: every posted entry, and those that people write by hand. */
 
@@ -39,6 +40,12 @@ const entry = {
   lines,
 };
 
+const reversal = record({
+  id: optional(id),
+  /** The asset that was really disposed of, where the entry is the disposal of another one. */
+  for_asset_id: optional(id),
+});
+
 type Entry = ReturnType<ReturnType<typeof record<typeof entry>>>;
 
 export default defineRoutes(
@@ -50,9 +57,12 @@ export default defineRoutes(
   // What is paid back of a loan, with its interest, is an entry like any other.
   post('/loans/repayments', { body: record(entry) }, (call) => postNew(call, call.body)),
 
-  post('/journal/:id/reverse', { body: record({ id: optional(id) }) }, (call) => {
+  post('/journal/:id/reverse', { body: reversal }, (call) => {
     const original = readEntry(call, call.params.id) ?? refuseUnknown();
-    const reversal = reverseEntry(call, call.params.id, original, { id: call.body.id });
+    const { id: reversalId, for_asset_id: assetId } = call.body;
+    const reversal = assetId
+      ? disposeOfAnother(call, original, assetId, { id: reversalId })
+      : reverseEntry(call, call.params.id, original, { id: reversalId });
     return {
       id: reversal.id,
       original_id: call.params.id,

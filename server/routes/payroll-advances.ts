@@ -6,6 +6,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import {
   advanceDay,
+  lendToAnother,
   listAdvances,
   postAdvance,
   readEmployeeAdvance,
@@ -48,7 +49,13 @@ const advance = record({
   cash_account_id: optional(id),
 });
 
-const reversal = record({ id: optional(id), reason: optional(text(500)), expected_reversal_date: optional(day) });
+const reversal = record({
+  id: optional(id),
+  reason: optional(text(500)),
+  expected_reversal_date: optional(day),
+  /** The employee who really got it: it is entered for them at once. */
+  for_employee_id: optional(id),
+});
 
 const writeOff = record({ id: optional(id), reason: text(500, { min: 1 }), write_off_date: optional(day) });
 
@@ -83,9 +90,11 @@ export default defineRoutes(
   }),
 
   post('/payroll/advances/:id/reverse', { body: reversal }, (call) => {
-    const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
+    const { id: reversalId, reason: memo, expected_reversal_date: expected, for_employee_id: employeeId } = call.body;
     needReversalDay(reversalDay(call, advanceDay(call, call.params.id)), expected);
-    const reversed = reverseAdvance(call, call.params.id, { reversalId, memo });
+    const reversed = employeeId
+      ? lendToAnother(call, call.params.id, employeeId, { reversalId, memo })
+      : reverseAdvance(call, call.params.id, { reversalId, memo });
     if (!reversed.replayed) trail(call, 'reverse', reversed);
     return reversed;
   }),

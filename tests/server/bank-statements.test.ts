@@ -348,6 +348,53 @@ test('behind the lock of its account a payment goes to the right supplier, and m
   expect(await owner.get(`/bank-accounts/${bank.id}/register`)).toMatchObject({ closing_balance: '810.00' });
 });
 
+test('an advance for the wrong employee and the sale of the wrong asset are put right behind the lock of the account', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['payroll', 'advanced-accounting'] });
+  const bank = await openBank(owner);
+  const hire = (name: string) => owner.post('/employees', { employee_no: name, name, hire_date: '2026-01-01' });
+  const [imran, sana] = [await hire('Imran'), await hire('Sana')];
+  const asset = { purchase_date: '2026-01-02', cost: '900', useful_life_months: 9 };
+  const [oven, mixer] = [
+    await owner.post('/fixed-assets', { name: 'Oven', ...asset }),
+    await owner.post('/fixed-assets', { name: 'Mixer', ...asset }),
+  ];
+  const lent = { amount_minor: '30000', installment_minor: '10000', advance_date: '2026-01-12' };
+  const from = { from_account: 'bank', cash_account_id: bank.id };
+  const advance = await owner.post('/payroll/advances', { employee_id: imran.id, ...lent, ...from });
+  const sold = { disposal_date: '2026-01-12', proceeds: '700', proceeds_account_id: bank.id };
+  const { entry_id } = await owner.post(`/fixed-assets/${oven.id}/dispose`, sold);
+  const content = 'Date,Description,Amount\n2026-01-12,A,-300\n2026-01-12,B,700';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '140000' }));
+  await matchAll(owner, bank.id, statement_id);
+  const register = () => owner.get(`/bank-accounts/${bank.id}/register`);
+  await owner.post('/reconciliation', {
+    ...{ id: uuid(), bank_account_id: bank.id, statement_date: '2026-01-31', statement_balance: '1400', notes: '' },
+    cleared_line_ids: (await register()).rows.map((row: Answer) => row.line_id),
+  });
+
+  const cases = [
+    [`/payroll/advances/${advance.id}/reverse`, { for_employee_id: sana.id }],
+    [`/journal/${entry_id}/reverse`, { for_asset_id: mixer.id }],
+  ] as const;
+  for (const [path, right] of cases) {
+    await expect(owner.post(path, {})).rejects.toMatchObject({ code: 'MOVEMENT_RECONCILED' });
+    const request = { id: uuid(), ...right };
+    await owner.post(path, request);
+    await owner.post(path, request);
+  }
+  expect(await owner.get('/payroll/advances')).toMatchObject([
+    { employee_name: 'Sana', status: 'open', outstanding_minor: '30000', advance_date: '2026-01-12' },
+    { employee_name: 'Imran', status: 'void', outstanding_minor: '0' },
+  ]);
+  const assets: Answer[] = (await owner.get('/fixed-assets')).rows;
+  expect(assets.map(({ name, status }) => `${name} ${status}`).sort()).toEqual(['Mixer disposed', 'Oven active']);
+  const { rows, closing_balance } = await register();
+  expect([closing_balance, rows.filter((row: Answer) => !row.cleared)]).toEqual(['1400.00', []]);
+});
+
 test('rent that the bank sent back and that was paid again the same day is matched as what it was', async ({
   server,
 }) => {

@@ -10,14 +10,17 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { sameId } from '../../services/answers/answer-reading.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { type JournalEntry, readJournalDetail } from '../../services/journal-values.ts';
+import { chosenIn, forAnother } from '../../services/reviews/for-another.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { reversalDay } from '../../services/reviews/reversal-day.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isReversibleEntry } from '../../shared/reversible-entries.ts';
 import { headName } from '../accounts/account-row.ts';
+import { readAssets } from '../ledger/asset-rows.ts';
 import { correctModal, jeModal } from './entry-form.ts';
 
 export interface EntryViewOptions {
@@ -126,17 +129,27 @@ interface ReversalRequest extends ReviewedRequest {
 }
 
 /** Takes an entry back by its opposite, after a last question. What should have been written is entered then. */
-export function reverseEntry(place: Place, entry: Posted, { changed, instruction }: EntryViewOptions): void {
+export async function reverseEntry(
+  place: Place,
+  entry: Posted,
+  { changed, instruction }: EntryViewOptions,
+): Promise<void> {
   const { id } = entry;
   const held = heldRecord<ReversalRequest>(`journal-reversal:${id}`);
   const calls = held.intent
     ? held.intent.calls
     : instruction && commandReviewTransport(instruction.command_review_id, { operation: 'journal.reverse' });
   const isReplaced = !instruction && isManual(entry);
-  openHeldForm<ReversalRequest>(place.dialog(calls), held, {
+  const dialog = place.dialog(calls);
+  const others = entry.source_type === 'asset_disposal' && !instruction ? await otherAssets(dialog) : [];
+  openHeldForm<ReversalRequest>(dialog, held, {
     title: 'Post a reversing entry?',
     terms: html`<p>${inMarkup(['Reverse {document}? The original remains unchanged.', { document: entryName(entry) }])}</p>
       <p class="muted">${inMarkup('The original stays on the ledger. Review the replacement separately.')}</p>`,
+    fields: forAnother(ASSET, others, [
+      'Was it another asset?',
+      'That one is then disposed of at once, for the same money.',
+    ]),
     danger: true,
     takesBack: { day: entry.date, id },
     texts: {
@@ -145,7 +158,11 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
       offline: 'Reconnect before saving to the book.',
       unconfirmed: 'It isn’t known whether it was taken back. Tap Retry.',
     },
-    request: () => ({ path: `/journal/${encodeURIComponent(id)}/reverse`, body: { id: newRequestId() }, calls }),
+    request: (fields) => ({
+      path: `/journal/${encodeURIComponent(id)}/reverse`,
+      body: { id: newRequestId(), ...chosenIn(fields, ASSET) },
+      calls,
+    }),
     accepts: (answer) =>
       isRecord(answer) &&
       isUuid(answer.id) &&
@@ -166,3 +183,12 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
     }),
   });
 }
+
+const ASSET = 'for_asset_id';
+
+/** Those that are still in use. Who may not see them takes the disposal back all the same. */
+const otherAssets = ({ get }: Pick<Place, 'get'>): Promise<SearchedChoice[]> =>
+  get('/fixed-assets?status=active').then(
+    (answer) => readAssets(answer).map(({ id, name, asset_code }) => [id, `${name} · ${asset_code}`]),
+    () => [],
+  );

@@ -2,8 +2,11 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
+import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Fields, fieldsOf, isText, refuse } from '../answers/answer-reading.ts';
+import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
+import { chosenIn, forAnother } from './for-another.ts';
 import { newRequestId } from './held-form.ts';
 import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft } from './reviewed-submission.ts';
@@ -30,7 +33,7 @@ export const reviewAdvanceReversal = (
     parentActive,
     async prepare({ draft, get }) {
       const { advance_id: id, advance_no, currency } = draft;
-      const { employee_name, principal_minor, reference, advance_date } = findUnrecovered(
+      const { employee_id, employee_name, principal_minor, reference, advance_date } = findUnrecovered(
         await get('/payroll/advances'),
         draft,
       );
@@ -42,6 +45,7 @@ export const reviewAdvanceReversal = (
         title: 'Reverse this employee advance?',
         terms: html`<p data-no-i18n><bdi>${employee_name}</bdi> · <bdi>${number}</bdi> · <span class="num">${amount} · ${date}</span></p>
           <p>${inMarkup(EFFECT)}</p>`,
+        fields: forAnother(FOR, await colleaguesOf(employee_id, get)),
         reason: {
           label: 'Correction reason',
           min: 8,
@@ -56,11 +60,11 @@ export const reviewAdvanceReversal = (
           refused: '',
           unconfirmed: 'It isn’t known whether it was taken back. Tap Retry.',
         },
-        request(_, reason) {
+        request(fields, reason) {
           const reversal = newRequestId();
           return {
             path: `/payroll/advances/${id}/reverse`,
-            body: { id: reversal, reason, expected_reversal_date: date },
+            body: { id: reversal, reason, expected_reversal_date: date, ...chosenIn(fields, FOR) },
             key: `advance-reverse-${reversal}`,
           };
         },
@@ -71,6 +75,17 @@ export const reviewAdvanceReversal = (
   });
 
 const EFFECT = 'The employee owes this no more, and the money counts as back with you.';
+
+const FOR = 'for_employee_id';
+
+/** Those whose advance it may have been. Who may not see them takes it back all the same. */
+async function colleaguesOf(employeeId: unknown, get: Transport['get']): Promise<SearchedChoice[]> {
+  const answer = await get('/employees').catch(() => []);
+  return (Array.isArray(answer) ? answer : [])
+    .map(fieldsOf)
+    .filter(({ id, status }) => id !== employeeId && status === 'active')
+    .map(({ id, name }) => [String(id), String(name)]);
+}
 
 /** The advance as the server has it now. */
 function findUnrecovered(answer: unknown, { advance_id, advance_no, currency }: AdvanceReversalDraft): Fields {

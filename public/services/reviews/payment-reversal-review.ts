@@ -1,9 +1,7 @@
-import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { asSent, type Fields, fieldsOf, isIdentityText, must, recordOf } from '../answers/answer-reading.ts';
-import { firstChoices, LONG_LIST, narrowingField, type SearchedChoice } from '../dialogs/narrow-choices.ts';
+import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { pagedList } from '../response-validators.ts';
 import {
   isVoided,
@@ -14,6 +12,7 @@ import {
   reversalReason,
   reversibleAmount,
 } from './document-reversal.ts';
+import { chosenIn, forAnother } from './for-another.ts';
 import { newRequestId } from './held-form.ts';
 
 /** Takes money back out of the books that came in or went out. What it had paid is due again. */
@@ -43,7 +42,7 @@ export function openPaymentReversalReview(given: ReversalDraft, ends?: ReversalE
             : 'The money comes out of cash or the bank again, and what it had paid is owed by the customer again.',
         ],
         reason: reversalReason(day),
-        fields: others?.length ? forWhom(others) : '',
+        fields: forAnother(FOR, others ?? []),
         note: ['The journal keeps the original and its reversal.', ...moneyNow(day)],
         request: (fields, reason) => ({
           path: `/payments/${id}/reverse`,
@@ -51,7 +50,7 @@ export function openPaymentReversalReview(given: ReversalDraft, ends?: ReversalE
             id: newRequestId(),
             reason,
             expected_reversal_date: day,
-            ...(fields.get(FOR) && { for_party_id: String(fields.get(FOR)) }),
+            ...chosenIn(fields, FOR),
           },
         }),
         accepts: (answer) => isVoided(answer, id),
@@ -74,14 +73,4 @@ async function othersLike({ direction, party_id }: Fields, get: Transport['get']
   return pagedList(answer, `GET ${path}`, readParty)
     .rows.filter(({ id }) => id !== party_id)
     .map(({ id, name, phone }): SearchedChoice => [id, phone ? `${name} · ${phone}` : name]);
-}
-
-function forWhom(others: readonly SearchedChoice[]): string {
-  const options = firstChoices(others).map(
-    ([id, name]) => html`<option value="${id}" dir="auto" data-no-i18n>${name}</option>`,
-  );
-  const search = others.length > LONG_LIST ? narrowingField(FOR, say('Search…'), others) : '';
-  return html`<div class="f"><label for="${FOR}">${inMarkup('Was it for somebody else?')}</label>${safeHtml(search)}
-    <select id="${FOR}" name="${FOR}" data-records><option value="">${inMarkup('No, only take it back')}</option>${safeHtml(options.join(''))}</select></div>
-    <p class="hint">${inMarkup('The payment is then entered for them at once, in the same cash or bank account.')}</p>`;
 }

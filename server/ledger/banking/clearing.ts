@@ -195,7 +195,16 @@ function saidOnTheirWay<Entry extends Early>(
 }
 
 /** What is put right by its opposite and a new one, which follows soon. */
-const CORRECTED = ['manual', 'expense', 'payment', 'payroll_payment', 'sale', 'purchase'];
+const CORRECTED = [
+  'manual',
+  'expense',
+  'payment',
+  'payroll_payment',
+  'employee_advance',
+  'asset_disposal',
+  'sale',
+  'purchase',
+];
 const SOON_MS = 3 * 86_400_000;
 
 const OPENING_EQUITY = '3900';

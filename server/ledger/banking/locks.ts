@@ -54,11 +54,8 @@ export function needUnseen(call: Pick<ReadCall, 'book'>, entryId: string, despit
   const confirmed = confirmedBy(call, entryId);
   if (confirmed === 'lock') {
     if (despite === 'lock') return;
-    refuse(
-      409,
-      'MOVEMENT_RECONCILED',
-      'The bank has confirmed this movement, and the account is locked. If it was for something or somebody else, move the amount there with a journal entry. If the bank has undone it, such as a returned cheque, import the statement that shows that first.',
-    );
+    const source = call.book.get('SELECT source_type FROM journal_entries WHERE id = ?', [entryId])?.source_type;
+    refuse(409, 'MOVEMENT_RECONCILED', FOR_ANOTHER[String(source)] ?? LOCKED);
   }
   if (confirmed) {
     refuse(
@@ -68,6 +65,19 @@ export function needUnseen(call: Pick<ReadCall, 'book'>, entryId: string, despit
     );
   }
 }
+
+const LOCKED =
+  'The bank has confirmed this movement, and the account is locked. If it was for something or somebody else, move the amount there with a journal entry. If the bank has undone it, such as a returned cheque, import the statement that shows that first.';
+const PAID =
+  'The bank has confirmed this payment, and the account is locked. If it was for somebody else, choose them and take it back again. If the bank has sent it back, import the statement that shows that first.';
+
+/** What is entered for the right person or thing as it is taken back. */
+const FOR_ANOTHER: Readonly<Record<string, string>> = {
+  payment: PAID,
+  employee_advance: PAID,
+  asset_disposal:
+    'The bank has confirmed this money, and the account is locked. If another asset was sold, choose it and post the reversal again.',
+};
 
 /** The day on which a movement that a statement has shown went back, such as a cheque that the bank returned. */
 export function returnedOn(call: Pick<ReadCall, 'book'>, entryId: string): string | undefined {

@@ -5,7 +5,8 @@ import type { Advance } from '../../../public/modules/payroll/advances.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry, reversalOf, reverseJournalEntry } from '../accounts/journal.ts';
+import { postJournalEntry, type ReversalTerms, reversalOf, reverseJournalEntry } from '../accounts/journal.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
 import { entriesOf } from '../documents.ts';
 import { worksOn } from '../employees.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -60,7 +61,11 @@ export function postAdvance(call: LedgerCall, advance: NewAdvance): void {
 }
 
 /** Takes an advance back of which nothing was recovered yet, as if it had never been paid. */
-export function reverseAdvance(call: LedgerCall, id: string, { reversalId, memo }: Reversal) {
+export function reverseAdvance(
+  call: LedgerCall,
+  id: string,
+  { reversalId, memo, ...terms }: Reversal & Pick<ReversalTerms, 'date' | 'despite'>,
+) {
   const { status, outstanding_minor, principal_minor, employee_name } = findAdvance(call, 'id', id);
   const [entry = ''] = entriesOf(call, 'employee_advance', id);
   const before = reversalOf(call, entry);
@@ -79,9 +84,34 @@ export function reverseAdvance(call: LedgerCall, id: string, { reversalId, memo 
         : 'Part of this advance was paid back or written off. Take that back in the journal first.',
     );
   }
-  const reversal = reverseJournalEntry(call, entry, { id: reversalId, memo });
+  const reversal = reverseJournalEntry(call, entry, { id: reversalId, memo, ...terms });
   call.book.run("UPDATE server_employee_advances SET status = 'void', outstanding_minor = 0 WHERE id = ?", [id]);
   return { id, reversal_entry_id: reversal.id, replayed: reversal.replayed, employee_name: String(employee_name) };
+}
+
+/**
+ * Takes an advance back that was entered for the wrong employee, and enters it for the right one: the money moved once, as the bank
+ * says, so that this can be done behind the lock of its account, too.
+ */
+export function lendToAnother(call: LedgerCall, id: string, employeeId: string, reversal: Reversal) {
+  const { advance_date, employee_id, ...advance } = findAdvance(call, 'id', id);
+  if (employee_id === employeeId) refuse(422, 'SAME_EMPLOYEE', 'This advance is theirs already. Choose somebody else.');
+  const date = reversalDay(call, String(advance_date));
+  const reversed = reverseAdvance(call, id, { ...reversal, date, despite: 'statement' });
+  if (reversed.replayed) return reversed;
+  const paidFrom = call.book.get(
+    'SELECT account_id FROM journal_lines WHERE journal_entry_id = ? AND credit_minor > 0',
+    entriesOf(call, 'employee_advance', id).slice(0, 1),
+  );
+  postAdvance(call, {
+    advanceNo: uuidv7(),
+    employeeId,
+    date,
+    amountMinor: Number(advance.principal_minor),
+    installmentMinor: Number(advance.installment_minor),
+    cashAccountId: String(paidFrom?.account_id),
+  });
+  return reversed;
 }
 
 /** How an advance is settled without wages. */

@@ -28,7 +28,7 @@ export async function openShop(): Promise<Shop> {
   };
   await register(owner, { STD: '10', STDP: '10' }, '2026-01-01');
   await reviewAll(owner, '2026-01-01');
-  await owner.post('/modules/enable', { modules: ['payroll', 'inventory'] });
+  await owner.post('/modules/enable', { modules: ['payroll', 'inventory', 'advanced-accounting'] });
   await openManufacturing(owner);
   await owner.post('/payroll/enable', {});
   const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
@@ -54,6 +54,9 @@ export async function openShop(): Promise<Shop> {
   await add('/employees', 'Imran', { employee_no: 'E1', hire_date: '2026-01-01' });
   const pay = { effective_from: '2026-01-01', currency: 'PKR', base_salary_minor: '100000' };
   await owner.post(`/employees/${ids.Imran}/compensation`, pay);
+  await add('/employees', 'Sana', { employee_no: 'E2', hire_date: '2026-01-01' });
+  const asset = { purchase_date: '2026-01-02', cost: '90', useful_life_months: 9 };
+  for (const name of ['Oven', 'Mixer']) await add('/fixed-assets', name, asset);
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
   return { ...shop, ids };

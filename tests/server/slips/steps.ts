@@ -58,6 +58,8 @@ export const FIELDS: Readonly<Record<string, Field>> = {
   paid: oneOf('later', 'cash', 'bank'),
   by: oneOf('cash', 'bank'),
   as: oneOf('owed', 'paid ahead'),
+  employee: oneOf('Imran', 'Sana'),
+  asset: oneOf('Oven', 'Mixer'),
   account: oneOf('6200', '6900'),
   state: oneOf('whole', 'spoilt'),
   movement: oneOf('deposit', 'withdrawal', 'charge', 'interest'),
@@ -417,6 +419,29 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       const lent = { employee_id: ids.Imran, amount_minor, installment_minor: '1000', advance_date, from_account };
       return owner.post('/payroll/advances', lent);
     },
+  },
+  'advance to somebody': {
+    fields: 'employee money by',
+    back: '/payroll/advances',
+    corrected: 'employee',
+    post: ({ owner, ids }, { employee = '', money, by: from_account }, advance_date) => {
+      const terms = { amount_minor: `${money}00`, installment_minor: '1000', advance_date, from_account };
+      return owner.post('/payroll/advances', { employee_id: ids[employee], ...terms });
+    },
+    correct: ({ owner, ids }, { employee = '' }, _, id) =>
+      owner.post(`/payroll/advances/${id}/reverse`, { for_employee_id: ids[employee] }),
+  },
+  'asset sold': {
+    fields: 'asset money by',
+    back: '/journal',
+    corrected: 'asset',
+    post: async ({ owner, ids }, { asset = '', money: proceeds, by = '' }, disposal_date) => {
+      const sold = { disposal_date, proceeds, proceeds_account_id: ids[by] };
+      const { entry_id: id } = await owner.post(`/fixed-assets/${ids[asset]}/dispose`, sold);
+      return { id };
+    },
+    correct: ({ owner, ids }, { asset = '' }, _, id) =>
+      owner.post(`/journal/${id}/reverse`, { for_asset_id: ids[asset] }),
   },
   wages: {
     fields: '',
