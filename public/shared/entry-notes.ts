@@ -11,6 +11,7 @@ export const ENTRY_NOTES = [
   'Cost of goods that were sold before they came',
   'Cost of goods, put right later',
   'Entered after it was counted',
+  'Taken back after it was counted',
   'Came back damaged: {number}',
   'Paid after it was written off',
   'Reversal of {reference}',

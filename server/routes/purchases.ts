@@ -15,6 +15,7 @@ import { documentPayment, partId, payDocument } from '../ledger/money/split-paym
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
+import { keepingCounts, miscountedBy } from '../ledger/stock/late-moves.ts';
 import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -29,6 +30,8 @@ const reversal = record({
   expected_reversal_date: optional(day),
   /** The purchase that really came, or `nothing`. */
   replaced_by: optional(text(100)),
+  /** The stock stays as it was counted since the mistake. */
+  keeps_count: optional(flag),
 });
 
 export const migrations = [
@@ -43,6 +46,7 @@ export default defineRoutes(
   get('/purchases/:id', (call) => ({
     ...readPurchase(call, call.params.id),
     came_since: cameSince(call, call.params.id),
+    is_counted_since: miscountedBy(call, 'purchase', call.params.id).length > 0,
   })),
 
   post('/purchases', { body: purchaseBody }, (call) => {
@@ -106,7 +110,8 @@ function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof
   const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
   needReversalDay(reversalDay(call, day), body.expected_reversal_date);
   if (body.replaced_by) keepReplacement(call, purchaseId, body.replaced_by);
-  const voided = reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments });
+  const takeBack = () => reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments });
+  const voided = body.keeps_count ? keepingCounts(call, 'purchase', purchaseId, takeBack) : takeBack();
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;
 }

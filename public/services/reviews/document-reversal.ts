@@ -9,6 +9,7 @@ import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
+import type { Consent } from './held-form.ts';
 import { reversalDay, reversalDayMarkup } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 
@@ -136,6 +137,18 @@ export async function openReversalReview<Draft extends ReversalDraft>(
     },
   });
 }
+
+/** Asked where a count has put right since what the document says: else its goods would be there twice, or missing twice. */
+export const countedSince = ({ is_counted_since: isCounted }: Fields): Consent[] =>
+  isCounted === true
+    ? [{ name: KEEPS, label: 'These goods were counted since. The stock stays as it was counted', isGiven: true }]
+    : [];
+
+/** What the request says of it. */
+export const keepsCount = ({ is_counted_since: isCounted }: Fields, fields: FormData) =>
+  isCounted === true ? { [KEEPS]: fields.has(KEEPS) } : {};
+
+const KEEPS = 'keeps_count';
 
 /** The payments that the person reads beside the document: no others go back with it. */
 export const readPayments = ({ own_payments: own }: Fields): unknown[] | undefined =>

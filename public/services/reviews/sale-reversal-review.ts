@@ -4,7 +4,9 @@ import type { Phrase } from '../../core/phrases.ts';
 import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import {
+  countedSince,
   isVoided,
+  keepsCount,
   moneyNow,
   openReversalReview,
   type ReversalDraft,
@@ -13,6 +15,12 @@ import {
   reversalReason,
   reversibleAmount,
 } from './document-reversal.ts';
+
+const MONEY = {
+  name: 'with_payments',
+  label: 'Also take back the money that was received for this sale alone',
+  refusal: 'This sale was paid. Tick the box to take that money back with it.',
+};
 
 /** Takes back one posted sale with its tax and cost, and on request the money received for it alone. */
 export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds): Promise<Modal> =>
@@ -52,15 +60,7 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
           ...(isPaidOtherwise ? ['What was paid on account stays with the customer, as credit.'] : []),
         ],
         reason: reversalReason(day),
-        ...(takesMoney && {
-          consents: [
-            {
-              name: 'with_payments',
-              label: 'Also take back the money that was received for this sale alone',
-              refusal: 'This sale was paid. Tick the box to take that money back with it.',
-            },
-          ],
-        }),
+        consents: [...countedSince(sale), ...(takesMoney ? [MONEY] : [])],
         note: takesMoney ? ['This sale was paid. Tick the box to take that money back with it.', ...moneyNow(day)] : [],
         request: (fields, reason) => ({
           path: `/sales/${id}/reverse`,
@@ -69,6 +69,7 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
             with_payments: isOwnCash || fields.has('with_payments'),
             expected_payments: readPayments(sale),
             expected_reversal_date: day,
+            ...keepsCount(sale, fields),
           },
         }),
         accepts: (answer) => isVoided(answer, id),

@@ -183,7 +183,7 @@ export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string)
 }
 
 function postCost(call: LedgerCall, { type, id, productId, from, isIn, more, isLost }: MovedGoods): void {
-  const other = more !== 0n && (isLost ? LOSSES : accountOf(call, type, id, isIn));
+  const other = more !== 0n && (isLost ? LOSSES : accountOf(call, { type, id, isIn, productId }));
   if (!other) return;
   const date = reversalDay(call, from);
   // With this source, the entry is reversed together with its document.
@@ -221,7 +221,10 @@ export function postDifference(call: LedgerCall, { more, other, ...entry }: Diff
 }
 
 /** The account on the other side of a document's entry for stock. A transfer has none. */
-function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): string | undefined {
+function accountOf(
+  call: LedgerCall,
+  { type, id, isIn, productId }: Pick<MovedGoods, 'type' | 'id' | 'isIn' | 'productId'>,
+): string | undefined {
   if (type === 'stock_transfer') return undefined;
   if (type === 'opening_balance') return '3900';
   if (type === 'production_issue' || type === 'production_completion') return workAccountOf(call, type, id) ?? '5000';
@@ -233,14 +236,15 @@ function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): s
      WHERE e.source_type = 'stock_adjustment' AND e.source_id = ?`,
     [id],
   );
-  const { is_opening, is_first } = findOwn<FirstGoods>(call, 'stock_adjustment', id)?.content ?? {};
-  return is_opening || (isIn && (opened || is_first)) ? '3900' : LOSSES;
+  const { is_opening, items = [] } = findOwn<FirstGoods>(call, 'stock_adjustment', id)?.content ?? {};
+  const isFirst = items.some((item) => item.product_id === productId && item.is_first);
+  return is_opening || isFirst || (isIn && opened) ? '3900' : LOSSES;
 }
 
 /** What an adjustment says of goods that were there when the book began. */
 interface FirstGoods {
   readonly is_opening?: boolean;
-  readonly is_first?: boolean;
+  readonly items?: readonly { readonly product_id: string; readonly is_first?: boolean }[];
 }
 
 /** Where stock goes that is written off. */

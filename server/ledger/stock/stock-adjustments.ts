@@ -60,13 +60,13 @@ interface Content {
   readonly warehouse_id: string;
   readonly reason: string | null;
   readonly is_opening?: boolean;
-  /** Goods were counted that nobody had entered: they were there when the book began. */
-  readonly is_first?: boolean;
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
     readonly qty_delta: string;
     readonly unit_cost_minor: number;
+    /** Nobody had entered them: they were there when the book began. */
+    readonly is_first?: boolean;
   }[];
 }
 
@@ -120,7 +120,14 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const value = sumOf(lines);
   // Goods that a till sold before they were entered count as opening stock when they are found, not as income.
-  const entered = lines.filter(({ productId, qty }) => isOpening || (qty > 0n && isUnentered(call, productId)));
+  const corrected = countId ? readOwn<Content>(call, 'stock_adjustment', countId).content.items : [];
+  const entered = lines.filter(
+    ({ productId, qty }) =>
+      isOpening ||
+      (qty > 0n
+        ? isUnentered(call, productId)
+        : corrected.some((item) => item.product_id === productId && item.is_first)),
+  );
   const opened = sumOf(entered);
   const isPosted = value !== 0 || opened !== 0;
   const number = nextNumber(call, 'ADJ');
@@ -147,12 +154,12 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       warehouse_id: placeId,
       reason,
       ...(isOpening && { is_opening: true }),
-      ...(!isOpening && entered.length > 0 && { is_first: true }),
-      items: lines.map(({ productId, name, qty, unitCostMinor }) => ({
-        product_id: productId,
-        product_name: name,
-        qty_delta: quantityText(qty),
-        unit_cost_minor: unitCostMinor ?? 0,
+      items: lines.map((line) => ({
+        product_id: line.productId,
+        product_name: line.name,
+        qty_delta: quantityText(line.qty),
+        unit_cost_minor: line.unitCostMinor ?? 0,
+        ...(!isOpening && entered.includes(line) && { is_first: true }),
       })),
     },
   });
