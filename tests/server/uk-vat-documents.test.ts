@@ -280,6 +280,9 @@ test('goods with a tax rate of their own are sold at that rate, or not at all', 
     code: 'OTHER_TAX_RATE',
     message: expect.stringMatching(/^"Salt" has a tax rate of its own.* "Record UK sale"/),
   });
+  const wanted = { product_id: salt, ordered_qty: '1', unit_price: '10', tax_percent: '20' };
+  const order = owner.post('/customer-pos', { customer_id: customer, items: [wanted] });
+  await expect(order).rejects.toMatchObject({ code: 'OTHER_TAX_RATE' });
   const sold = { kind: 'product', product_id: salt, quantity: '1', unit_amount_minor: '1050', discount_minor: '0' };
   const document = {
     id: randomUUID(),

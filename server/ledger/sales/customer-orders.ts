@@ -26,6 +26,7 @@ import {
 } from '../own-documents.ts';
 import { needListed, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
+import { needUsualRate } from '../products.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { agreedRules, checkRegistration } from '../tax/tax-rates.ts';
@@ -165,6 +166,8 @@ function lineOf(
   if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
   const [price, off] = [priceOf(place, unitPrice), priceOf(place, discount)];
   const { name } = readGoods(call, productId);
+  // Its invoice would be taxed at the usual rate.
+  if (Number(taxBps) > 0) needUsualRate(findMaster(call, 'product', productId));
   const figures = () => {
     try {
       const terms = [BigInt(price), quantityText(scaled), BigInt(off), taxBps, currency, date] as const;
