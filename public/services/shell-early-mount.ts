@@ -68,7 +68,8 @@ function createEarlyShell(): EarlyShell {
     signInLabel = [...button.childNodes];
     button.disabled = true;
     button.setAttribute('aria-busy', 'true');
-    button.textContent = 'Signing in…';
+    const label = 'Signing in…';
+    button.textContent = wordsOf(document.documentElement.lang)[label] ?? label;
   }
 
   function restoreSignInButton(): void {

@@ -38,9 +38,9 @@ export function builtInTexts(table: readonly Area[]) {
 /** What the sign-in and the first step of the sign-up say, by language: people read them before anything has loaded. */
 export function firstTexts(table: readonly Area[]) {
   const [screen = ''] = signInScreen('').split('id="up2"');
-  const shown = new Set(
-    Array.from(screen.matchAll(/>([^<>]+)<|placeholder="([^"]+)"/g), ([, a, b]) => (a ?? b ?? '').trim()),
-  );
+  const written = screen.matchAll(/>([^<>]+)<|placeholder="([^"]+)"/g);
+  // The last one is what the button says once it is tapped.
+  const shown = new Set([...Array.from(written, ([, a, b]) => (a ?? b ?? '').trim()), 'Signing in…']);
   const textsOf = (code: Code) => Object.entries(entriesOf(code, table)).filter(([english]) => shown.has(english));
   return Object.fromEntries(CODES.map((code) => [code, Object.fromEntries(textsOf(code))]));
 }
