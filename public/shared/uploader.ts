@@ -121,8 +121,11 @@ export interface Uploader {
   restoreFromServer(person?: Pick<TenantIdentity, 'userId' | 'tenantId'>): Promise<SessionSummary | null>;
   /** Whether somebody is signed in. While the server is still being asked after a reload, this waits for its answer. */
   isRecognised(): Promise<boolean>;
-  /** Whether the server's last answer was that it can't open the books now: after an update it may still make them ready. */
-  isPutOff(): boolean;
+  /**
+   * Whether the last `restoreFromServer` left it open who is signed in: no answer came, or the server can't open the books now, as
+   * while it makes them ready after an update.
+   */
+  isUnanswered(): boolean;
   newRecoveryCodes(): Promise<string[]>;
   /** Null when they could not be read; keep those you have. */
   fetchSettings(): Promise<Fields | null>;

@@ -25,6 +25,17 @@ async function introduce(page: Page, name: string, { email, password }: { email:
   await page.press('#uPass2', 'Enter');
 }
 
+test('an answer that is lost at a reload signs nobody out, and neither do several', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const page = await shop.open();
+  await opened(page);
+  for (const times of [1, 4]) {
+    await page.route('**/api/auth/me', (route) => route.abort(), { times });
+    await page.reload();
+    await opened(page);
+  }
+});
+
 test('a new owner signs up by keyboard, keeps the codes, and comes back with one of them', async ({ shop }) => {
   shop.expectError(/status of (401|422)/);
   const page = await shop.open({ signedIn: false, width: 360, path: '/app.html?auth=signup&segment=freelance' });

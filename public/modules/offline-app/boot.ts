@@ -1,16 +1,16 @@
-import { reachesServer } from '../../services/api/network-manager.ts';
+import { untilAnswered } from '../../services/api/until-answered.ts';
 import { asksForSignUp } from '../../services/session/sign-up-link.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
+import type { Uploader } from '../../shared/uploader.ts';
 import { tellBookTrouble } from './book/book-trouble.ts';
 import type { Shell, ShellFunctions } from './context.ts';
 import { coverMissingScreens } from './missing-screens.ts';
 import { showRestoring } from './session/opening-note.ts';
 
 const LONGEST_RESTORE_MS = 8_000;
-const BOOKS_AGAIN_MS = 10_000;
 
 /** The business type that a link from the website stands for. */
 const SEGMENTS: ReadonlyMap<string | null, string> = new Map([
@@ -123,15 +123,17 @@ async function reopenSession(shell: Shell): Promise<void> {
     wait();
   });
   try {
-    const session = await uploader.restoreFromServer();
-    if (!session && !S.authed) {
-      if (platform.network.online()) void seekServer(shell);
-      else await goOnWithoutServer(shell);
-    }
-    const mayEnter = fullBookAllowed(session?.role);
-    // Somebody may have signed in by hand meanwhile.
-    if (!mayEnter || S.authed) return;
-    shell.enterShell();
+    await askWhoIsSignedIn(shell, uploader);
+    // One lost answer is nothing that anybody has to see.
+    if (uploader.isUnanswered() && platform.network.online()) await askWhoIsSignedIn(shell, uploader);
+    if (!uploader.isUnanswered() || isInUse(shell)) return;
+    // Without the server they go on with the book of this device, if it keeps one.
+    await shell.callIfThere('resumeOffline');
+    const ask = async () => {
+      await askWhoIsSignedIn(shell, uploader);
+      return !uploader.isUnanswered();
+    };
+    void untilAnswered(platform, ask, () => !isInUse(shell));
   } catch (error) {
     console.warn('[session restore]', messageOf(error));
   } finally {
@@ -141,42 +143,10 @@ async function reopenSession(shell: Shell): Promise<void> {
   }
 }
 
-/** Behind a router whose line is dead the browser calls itself online. */
-async function seekServer(shell: Shell): Promise<void> {
-  if (globalThis.ZarlenUploader?.isPutOff()) {
-    seekBooks(shell);
-    if (!isInUse(shell)) await shell.callIfThere('resumeOffline');
-    return;
-  }
-  await globalThis.networkManager?.checkConnectivity();
-  if (!reachesServer(shell.platform) && !isInUse(shell)) await goOnWithoutServer(shell);
-}
-
-/** The server is there, but not the books: after an update it makes large ones ready. Until then the device sells from its own. */
-function seekBooks(shell: Shell): void {
-  shell.platform.timers.after(BOOKS_AGAIN_MS, async () => {
-    if (shell.S.offlineSession) await shell.callIfThere('resumeOnline');
-    else if (!isInUse(shell)) return reopenSession(shell);
-    if (shell.S.offlineSession && globalThis.ZarlenUploader?.isPutOff()) seekBooks(shell);
-  });
-}
-
-async function goOnWithoutServer(shell: Shell): Promise<void> {
-  reopenOnline(shell);
-  await shell.callIfThere('resumeOffline');
-}
-
-/** A page that was loaded without a connection asks again when there is one, unless somebody signs in by then. */
-function reopenOnline(shell: Shell): void {
-  let isDue = true;
-  const again = () => {
-    if (isDue && !isInUse(shell)) void reopenSession(shell);
-    isDue = false;
-  };
-  shell.platform.page.window.addEventListener('online', again, { once: true });
-  globalThis.networkManager?.onStatusChange(({ status }) => {
-    if (status === 'online') again();
-  });
+async function askWhoIsSignedIn(shell: Shell, uploader: Uploader): Promise<void> {
+  const session = await uploader.restoreFromServer();
+  // Somebody may have signed in by hand meanwhile.
+  if (fullBookAllowed(session?.role) && !shell.S.authed) shell.enterShell();
 }
 
 /** Whether somebody is signed in or has begun to type. The email of last time stands in the form by itself, and doesn't count. */

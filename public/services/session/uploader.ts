@@ -65,7 +65,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     recoveryCodesRemaining: account.recoveryCodesRemaining,
     restoreFromServer: cookie.restoreFromServer,
     isRecognised: cookie.isRecognised,
-    isPutOff: cookie.isPutOff,
+    isUnanswered: cookie.isUnanswered,
     newRecoveryCodes: account.newRecoveryCodes,
     fetchSettings: account.fetchSettings,
     signOut: signOut.signOut,

@@ -66,7 +66,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
 
   async function resumeOffline(): Promise<void> {
     const { storage } = platform;
-    const isServed = reachesServer(platform) && !globalThis.ZarlenUploader?.isPutOff();
+    const isServed = reachesServer(platform) && !globalThis.ZarlenUploader?.isUnanswered();
     if (isServed || !storage.session.read(sessionKeys.identity) || !(await offlineIdentity())) return;
     await workOffline();
     // Nobody has asked to work offline, so nobody is told that it failed.

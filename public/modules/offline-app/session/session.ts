@@ -3,6 +3,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { onceShown } from '../../../platform/once-shown.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
+import { untilAnswered } from '../../../services/api/until-answered.ts';
 import { NO_WAY_IN, offlineIdentity, WORKS_OFFLINE } from '../../../services/session/offline-identity.ts';
 import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
 import { listen } from '../../../shared/events.ts';
@@ -49,7 +50,7 @@ export function installSession(shell: Shell): SessionFunctions {
   const { choose, onTap } = formControls(shell);
   /** A connection that comes back doesn't undo what the person chose. */
   let staysOffline = false;
-  let resuming: Promise<void> | null = null;
+  let isResuming = false;
   /** Who can get in without the server, as it was asked last. */
   let wayIn: Promise<unknown> | null = null;
 
@@ -75,6 +76,7 @@ export function installSession(shell: Shell): SessionFunctions {
     if (S.online && !reachesServer(platform)) return globalThis.networkManager?.scheduleImmediateCheck();
     staysOffline = S.online;
     showNetwork(!S.online);
+    if (S.online && S.offlineSession) void resume();
   });
 
   // What waited when the shell opened could not be counted before.
@@ -91,27 +93,23 @@ export function installSession(shell: Shell): SessionFunctions {
     callIfThere('autoUpload');
     callIfThere('sendBusinessType');
     void callIfThere('sendSignUpProfile');
-    if (S.offlineSession) resume();
+    if (S.offlineSession) void resume();
   }
 
-  function resume(): void {
-    resuming ??= signInAgain().finally(() => {
-      resuming = null;
-    });
+  /** Goes on with the server, once that says that the person is still signed in: an answer may be lost on a good line, too. */
+  async function resume(): Promise<void> {
+    if (isResuming) return;
+    isResuming = true;
+    await untilAnswered(platform, signInAgain, () => S.offlineSession && !staysOffline);
+    isResuming = false;
   }
 
-  async function signInAgain(): Promise<void> {
-    if ((await callIfThere('resumeOnline')) || !reachesServer(platform)) return;
+  async function signInAgain(): Promise<boolean> {
+    if (await callIfThere('resumeOnline')) return true;
+    if (globalThis.ZarlenUploader?.isUnanswered()) return false;
     const waiting = callIfThere('queueSnapshot')?.pending;
     if (waiting) callIfThere('notice', say(waitingToUpload(waiting, false)));
-  }
-
-  /** The outage that kept somebody out may have ended before anybody noticed it. */
-  async function seekServer(): Promise<void> {
-    // A check that is under way may find the server without a word: nobody had missed it yet.
-    while (globalThis.networkManager?.checkInProgress) await timers.wait(1_000);
-    await globalThis.networkManager?.checkConnectivity();
-    if (S.offlineSession && !staysOffline && !resuming && reachesServer(platform)) await callIfThere('resumeOnline');
+    return true;
   }
 
   function showNetwork(online: boolean): void {
@@ -207,7 +205,8 @@ export function installSession(shell: Shell): SessionFunctions {
       if (!mayEnter()) return 0;
       enterApp(offline);
       if (offline) {
-        void seekServer();
+        // The outage that kept them out may have ended before anybody noticed it.
+        void resume();
         return 0;
       }
       // On a phone the way in is work enough for one moment: a tap on what has opened comes before the questions to the server.
@@ -237,7 +236,7 @@ export function installSession(shell: Shell): SessionFunctions {
 
     setOnline(online) {
       workOnline(online);
-      if (online && S.offlineSession) resume();
+      if (online && S.offlineSession) void resume();
       // The taxes may have changed meanwhile, and a rate that was chosen here waits.
       if (online) callIfThere('learnServerTaxRate');
     },

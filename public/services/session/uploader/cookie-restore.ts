@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
+import { definiteRefusal } from '../../../shared/api-error.ts';
 import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
@@ -11,12 +11,14 @@ import type { SignOut } from './sign-out.ts';
 import type { Transport } from './transport.ts';
 
 /** Finds the browser's session again after a reload, by the cookie that only the server can read. */
-export interface CookieRestore extends Pick<Uploader, 'restoreFromServer' | 'isRecognised' | 'isPutOff'> {
+export interface CookieRestore extends Pick<Uploader, 'restoreFromServer' | 'isRecognised' | 'isUnanswered'> {
   /** Asks whose cookie it is while the rest of the page still loads. Nothing opens before it is restored. */
   readEarly(): void;
 }
 
 const EARLY_READ_HOLDS_MS = 5_000;
+/** A line may swallow an answer without a word. */
+const LONGEST_READ_MS = 10_000;
 
 interface EarlyRead {
   answer: Promise<unknown>;
@@ -35,9 +37,9 @@ export function createCookieRestore(
   let early: EarlyRead | null = null;
   /** What the server says of the cookie that is being restored. */
   let asked: Promise<unknown> | undefined;
-  let isPutOff = false;
+  let isUnanswered = false;
 
-  const readCookie = () => request('/api/auth/me', { auth: false });
+  const readCookie = () => request('/api/auth/me', { auth: false, timeoutMs: LONGEST_READ_MS });
   const generation = () => globalThis.ZarlenTenantSession?.generation();
 
   /** Serves one restore, and only when nobody has signed in or out since. */
@@ -70,7 +72,7 @@ export function createCookieRestore(
       try {
         asked = answered ?? readCookie();
         const answer = await asked;
-        isPutOff = false;
+        isUnanswered = false;
         if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
         if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
         live.confirm({
@@ -86,8 +88,7 @@ export function createCookieRestore(
         await epoch.learn(() => publishIdentity(answer));
         return live.summary();
       } catch (error) {
-        // The server may just be starting again: without an answer its last one still holds.
-        if (!taken && !gotNoAnswer(error)) isPutOff = error instanceof ApiError && Number(error.status) >= 500;
+        isUnanswered = !definiteRefusal(error);
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);
         return null;
       }
@@ -98,7 +99,7 @@ export function createCookieRestore(
       return live.isAuthenticated();
     },
 
-    isPutOff: () => isPutOff,
+    isUnanswered: () => isUnanswered,
 
     readEarly() {
       // Only if it is certain that no sign-out waits to be repeated. A storage that can't be read may have one.

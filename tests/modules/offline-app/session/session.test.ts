@@ -55,7 +55,13 @@ function openDoor({
   const offlineAuth = { getCachedAuth: async () => kept };
   vi.stubGlobal('ZarlenOfflineAuth', offlineAuth);
   vi.stubGlobal('DodevaVhellSignup', createSignUpForm(platform));
-  const uploader = { isAuthenticated: () => true, fetchSettings: vi.fn(), saveSettings: vi.fn(async () => true) };
+  const isUnanswered = () => !platform.network.online();
+  const uploader = {
+    isAuthenticated: () => true,
+    isUnanswered,
+    fetchSettings: vi.fn(),
+    saveSettings: vi.fn(async () => true),
+  };
   vi.stubGlobal('ZarlenUploader', uploader);
   const calls = {
     openSyncStream: vi.fn(),
@@ -106,7 +112,7 @@ test('who had no connection is online again when it comes back, and hears what w
   expect(shell.$<HTMLInputElement>('#cOff')?.checked).toBe(true);
   platform.network.restore();
   expect([shell.S.online, shell.$<HTMLInputElement>('#cOn')?.checked]).toEqual([true, true]);
-  await platform.settle();
+  await platform.advance(1_000);
   expect(calls.notice).toHaveBeenCalledWith('2 records pending upload — sign in to send them.');
 });
 

@@ -270,14 +270,14 @@ test('after a reload the cookie signs in, once with the answer that was asked fo
   await uploader.restoreFromServer();
   expect(reads()).toBe(2);
   network.answer('GET /api/auth/me', { status: 503, body: { error: '40% is done.', code: 'BOOK_RENEWED' } });
-  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, true]);
+  expect([await uploader.restoreFromServer(), uploader.isUnanswered()]).toEqual([null, true]);
   network.cut();
   await platform.settle();
-  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, true]);
+  expect([await uploader.restoreFromServer(), uploader.isUnanswered()]).toEqual([null, true]);
   expect(uploader.isAuthenticated()).toBe(true);
   network.restore();
   network.answer('GET /api/auth/me', { status: 401, body: { error: 'Sign in.', code: 'AUTH_REQUIRED' } });
-  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, false]);
+  expect([await uploader.restoreFromServer(), uploader.isUnanswered()]).toEqual([null, false]);
 });
 
 test.each([

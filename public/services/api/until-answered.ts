@@ -1,0 +1,34 @@
+import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
+
+const FIRST_WAIT_MS = 2_000;
+const LONGEST_WAIT_MS = 60_000;
+/** Many devices hear at the same moment that the server is back. */
+const SPREAD_MS = 1_000;
+const MAY_BE_BACK = ['online', 'zarlen:server-reached', 'visibilitychange'] as const;
+
+/**
+ * Asks the server again until there is an answer, for a question that a page asks by itself: nobody would press a button for it,
+ * and one lost answer would leave the page as it is. The pauses grow, and end early when the connection comes back.
+ *
+ * `ask` says whether there was an answer; a refusal is one. It is asked only as long as `isOpen`.
+ */
+export async function untilAnswered(
+  { page, random, timers }: Pick<Platform, 'page' | 'random' | 'timers'>,
+  ask: () => Promise<boolean>,
+  isOpen: () => boolean,
+): Promise<void> {
+  let waitMs = FIRST_WAIT_MS;
+  while (isOpen() && !(await ask().catch(() => false))) {
+    const early = new AbortController();
+    const stops = MAY_BE_BACK.map((event) => listen(page, event, () => early.abort()));
+    // Half of the pause differs from device to device.
+    const isBack = await timers.wait(waitMs * (0.5 + random.fraction()), early.signal).then(
+      () => false,
+      () => true,
+    );
+    for (const stop of stops) stop();
+    if (isBack) await timers.wait(random.fraction() * SPREAD_MS);
+    waitMs = isBack ? FIRST_WAIT_MS : Math.min(waitMs * 2, LONGEST_WAIT_MS);
+  }
+}
