@@ -8,8 +8,10 @@ const LOST_LINE = /^(failed to fetch|networkerror|network error|load failed)/i;
 /** A part of the application that is fetched at its first use. Each browser has words of its own for it. */
 const LOST_PART = /dynamically imported module|importing a module script/i;
 
-/** Something between the page and the server answered in its place. */
-const BARE_STATUS = /^HTTP 5\d\d$/;
+/** Answers without a word, mostly of something between the page and the server. Their numbers help nobody. */
+const BARE_STATUS = /^(?:HTTP |Request failed \()(\d{3})\)?$/;
+const TOO_MANY = 'Too many attempts. Wait a minute and try again.';
+const NO_REASON = 'The server didn’t do this, and gave no reason. Try again in a moment.';
 
 const NO_ANSWER = 'The server did not answer.';
 
@@ -30,7 +32,10 @@ export function reasonOf(error: unknown, otherwise = NO_ANSWER): string {
   if (error instanceof TypeError && LOST_PART.test(error.message)) return PART_NOT_LOADED;
   if (error instanceof TypeError && LOST_LINE.test(error.message)) return NO_ANSWER;
   const words = wordsOf(error);
-  return words && !BARE_STATUS.test(words) ? plainly(words) : otherwise;
+  const [, status] = BARE_STATUS.exec(words ?? '') ?? [];
+  if (status === '429') return TOO_MANY;
+  if (status?.startsWith('4')) return NO_REASON;
+  return words && !status ? plainly(words) : otherwise;
 }
 
 /** The name of the failure, for the program. */

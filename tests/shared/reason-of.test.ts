@@ -4,6 +4,9 @@ import { reasonOf } from '../../public/shared/reason-of.ts';
 test.each([
   [new Error('The period is closed'), 'The period is closed'],
   [new Error('HTTP 503'), 'Try again.'],
+  [new Error('HTTP 429'), 'Too many attempts. Wait a minute and try again.'],
+  [new Error('Request failed (429)'), 'Too many attempts. Wait a minute and try again.'],
+  [new Error('Request failed (413)'), 'The server didn’t do this, and gave no reason. Try again in a moment.'],
   [new Error(''), 'Try again.'],
   [
     new Error('A line total of 9007199254740993 minor units is past what this device can hold exactly'),

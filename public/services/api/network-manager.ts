@@ -58,6 +58,7 @@ export class NetworkManager {
 
   readonly #platform: Platform;
   readonly #connection: ConnectionInfo | null;
+  #check: Promise<void> | undefined;
 
   constructor(platform: Platform, connection: ConnectionInfo | null = null) {
     this.#platform = platform;
@@ -70,6 +71,11 @@ export class NetworkManager {
     listen(platform.page, 'offline', () => {
       this.#record('offline_event_fired');
       this.#goOffline();
+    });
+    // Whoever does something needn't wait minutes for the next timed check.
+    platform.page.document.addEventListener('click', () => {
+      const isDue = platform.clock.now() - this.lastCheckTime >= ATTEMPT_MS;
+      if (!this.isOnline && isDue && platform.network.online()) this.scheduleImmediateCheck();
     });
     connection?.addEventListener('change', () => {
       this.#record('connection_type_changed', { type: connection.type, effectiveType: connection.effectiveType });
@@ -126,8 +132,25 @@ export class NetworkManager {
     void this.checkConnectivity();
   }
 
-  async checkConnectivity(): Promise<void> {
-    if (this.checkInProgress) return;
+  /** Whoever asks during a check shares it. */
+  checkConnectivity(): Promise<void> {
+    this.#check ??= this.#look().finally(() => {
+      this.#check = undefined;
+    });
+    return this.#check;
+  }
+
+  /**
+   * Whether the server is there, for somebody who waits at a button: where the last check found none, it is asked now. Nobody
+   * waits long for a line that stays silent.
+   */
+  async isReached(): Promise<boolean> {
+    const { network, timers } = this.#platform;
+    if (!this.isOnline && network.online()) await Promise.race([this.checkConnectivity(), timers.wait(ATTEMPT_MS)]);
+    return this.isOnline;
+  }
+
+  async #look(): Promise<void> {
     this.checkInProgress = true;
     try {
       // The device may have lost or found its network meanwhile, so it is the verdict at the end that counts.

@@ -97,9 +97,8 @@ async function attempt<Request extends ReviewedRequest>(
     if (review.intent === settled) review.intent = null;
   };
 
-  if (offline && isOffline() && !keep) {
-    // The server may be back, and then the next tap goes through.
-    globalThis.networkManager?.scheduleImmediateCheck();
+  // The server may be back since anybody looked.
+  if (offline && isOffline() && !keep && !(await globalThis.networkManager?.isReached())) {
     return review.intent ? hold(review.intent, offline) : { end: 'invalid', message: offline };
   }
   const intent = review.intent ?? (await prepare(submission));

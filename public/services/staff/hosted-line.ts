@@ -4,7 +4,10 @@ import { createChangeStream } from '../sync/change-stream.ts';
 import { shellOwnsPage } from './hosted-menu.ts';
 
 /** Keeps the server's line of news open. What came while nobody saw the page is asked for when it opens again. */
-export function followServer(platform: Pick<Platform, 'page' | 'timers'>, Line = globalThis.EventSource): void {
+export function followServer(
+  platform: Pick<Platform, 'page' | 'random' | 'timers'>,
+  Line = globalThis.EventSource,
+): void {
   const { page } = platform;
   const tell = () => send(page, 'zarlen:approvals-changed');
   // With another role comes another menu.

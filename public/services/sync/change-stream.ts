@@ -40,12 +40,14 @@ interface Attempt {
 const EVENTS = '/api/sync/events';
 const FIRST_WAIT_MS = 2_000;
 const LONGEST_WAIT_MS = 60_000;
+/** The server gives a sign of life every 25 seconds. A line that fell silent tells nothing, not even that it is gone. */
+const LONGEST_SILENCE_MS = 40_000;
 /** A browser that has put a print off prints once the slowest answer is there. */
 const PRINTS_WITHIN_MS = 10_000;
 
 /** `Line` is the browser's own `EventSource`. Without it nothing is opened. */
 export function createChangeStream(
-  { page, timers }: Pick<Platform, 'page' | 'timers'>,
+  { page, random, timers }: Pick<Platform, 'page' | 'random' | 'timers'>,
   listener: StreamListener,
   Line: typeof EventSource | undefined,
 ): ChangeStream {
@@ -86,11 +88,30 @@ export function createChangeStream(
   }
 
   function follow(attempt: Attempt, line: EventSource): void {
-    attempt.end = () => line.close();
+    let stopWaiting = () => {};
+    attempt.end = () => {
+      stopWaiting();
+      line.close();
+    };
+    const lose = () => {
+      // By itself it would come back with the ticket that it has used.
+      attempt.end();
+      tryAgain(attempt);
+    };
+    const awaitSign = () => {
+      stopWaiting();
+      stopWaiting = timers.after(LONGEST_SILENCE_MS, lose);
+    };
+    awaitSign();
+    line.addEventListener('alive', awaitSign);
     line.addEventListener('open', () => {
+      // A server of an earlier release gives none.
+      stopWaiting();
       attempt.waitMs = FIRST_WAIT_MS;
       attempt.stands = true;
-      if (isCurrent(attempt)) listener.opened();
+      if (!isCurrent(attempt)) return;
+      if (globalThis.networkManager?.isOnline === false) checkConnection();
+      listener.opened();
     });
     line.addEventListener('change', () => {
       if (isCurrent(attempt)) listener.changed();
@@ -104,18 +125,16 @@ export function createChangeStream(
     line.addEventListener('rights', () => {
       if (isCurrent(attempt)) listener.rightsChanged();
     });
-    line.addEventListener('error', () => {
-      // By itself it would come back with the ticket that it has used.
-      line.close();
-      tryAgain(attempt);
-    });
+    line.addEventListener('error', lose);
   }
 
   function tryAgain(attempt: Attempt): void {
     attempt.stands = false;
     if (!isCurrent(attempt)) return;
+    checkConnection();
     listener.lost();
-    attempt.end = timers.after(attempt.waitMs, () => void connect(attempt));
+    // A server that starts again loses all lines at once, and shouldn't get them back in the same moment.
+    attempt.end = timers.after(attempt.waitMs * (0.5 + random.fraction()), () => void connect(attempt));
     attempt.waitMs = Math.min(attempt.waitMs * 2, LONGEST_WAIT_MS);
   }
 
@@ -142,6 +161,9 @@ export function createChangeStream(
     stands: () => current?.stands === true && current.owner.holds(),
   };
 }
+
+/** This line is the first to know whether the server is there. */
+const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
 
 /** The ticket opens the line once, and is all that an address may give away. */
 async function newAddress(): Promise<string> {

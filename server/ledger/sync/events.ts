@@ -7,8 +7,9 @@ import { listen } from './listeners.ts';
 const tickets = new Map<string, { readonly session: Session; readonly ends: number }>();
 
 const TICKET_HOLDS_MS = 30_000;
-/** Proxies and phones close a line on which nothing moves. */
+/** Proxies and phones close a line on which nothing moves, and a page that hears nothing opens another one. */
 const SIGN_OF_LIFE_MS = 25_000;
+const SIGN_OF_LIFE = 'event: alive\ndata: {}\n\n';
 
 /** Opens one stream, once: an address with a ticket gives nothing away when it is seen later. */
 export function issueTicket(session: Session, now: Date): string {
@@ -40,7 +41,7 @@ export function openEvents(ticket: string, now: Date, { holds }: Sessions): Read
   tickets.delete(ticket);
   if (!known || known.ends <= now.getTime()) return undefined;
   const stream = new PassThrough();
-  stream.write(': open\n\n');
+  stream.write(SIGN_OF_LIFE);
   const { session } = known;
   const name = `${session.id} ${session.tenantId}`;
   const line =
@@ -62,7 +63,7 @@ function openLine({ tenantId }: Session, holds: () => boolean, close: () => void
     for (const stream of streams) isHeld ? stream.write(words) : end(stream);
   };
   const stop = listen(tenantId, (news) => say(`event: ${news}\ndata: {}\n\n`));
-  const pulse = setInterval(() => say(': still here\n\n'), SIGN_OF_LIFE_MS).unref();
+  const pulse = setInterval(() => say(SIGN_OF_LIFE), SIGN_OF_LIFE_MS).unref();
   const end = (stream: PassThrough) => {
     stream.end();
     if (!streams.delete(stream) || streams.size > 0) return;

@@ -133,7 +133,7 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await open()).status).toBe(403);
 
   const reader = stream.body?.pipeThrough(new TextDecoderStream()).getReader();
-  expect((await reader?.read())?.value).toBe(': open\n\n');
+  expect((await reader?.read())?.value).toBe('event: alive\ndata: {}\n\n');
   await till.do(['sale', sale('1')]);
   expect((await reader?.read())?.value).toContain('event: change\n');
   // No change of the feed tells it, and an open till goes by it.

@@ -62,6 +62,19 @@ test('an answer to anybody ends the wait for the next check, unless it comes fro
   vi.unstubAllGlobals();
 });
 
+test('whoever waits at a button has the server looked for at once, for five seconds on a silent line', async () => {
+  platform.network.answer(HEALTH, down);
+  await monitor.checkConnectivity();
+  platform.network.answer(HEALTH, up);
+  expect(await monitor.isReached()).toBe(true);
+  platform.network.answer(HEALTH, down);
+  await monitor.checkConnectivity();
+  platform.network.answer(HEALTH, () => new Promise(() => {}));
+  const asked = monitor.isReached();
+  await platform.advance(5_000);
+  expect(await asked).toBe(false);
+});
+
 test('a silent server is given five seconds for each of three attempts', async () => {
   platform.network.answer(HEALTH, () => new Promise(() => {}));
   monitor.scheduleImmediateCheck();

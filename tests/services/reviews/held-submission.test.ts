@@ -101,8 +101,7 @@ test('without a connection a request waits on the device; what may be saved stay
   onTestFinished,
 }) => {
   onTestFinished(() => void vi.unstubAllGlobals());
-  const connect = (isOnline: boolean) =>
-    vi.stubGlobal('networkManager', { isOnline, scheduleImmediateCheck: () => undefined });
+  const connect = (isOnline: boolean) => vi.stubGlobal('networkManager', { isOnline, isReached: async () => isOnline });
   const kept: unknown[] = [];
   const keep = vi.fn(async ({ key, uncertain }: ReviewIntent) => kept.push([key, uncertain]));
   const { press, review, keys } = form([failure(0)], { keep, offline: 'Reconnect first.' });

@@ -51,15 +51,11 @@ export function pullByItself(
     callIfThere('learnServerTaxRate');
   }
 
-  /** This line is the first to know whether the server is there. */
-  const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
-
   const stream = createChangeStream(
     platform,
     {
       opened() {
         send(page, 'zarlen:approvals-changed');
-        if (globalThis.networkManager?.isOnline === false) checkConnection();
         if (!S.online) return;
         const isNew = isEntering && S.autoPull;
         isEntering = false;
@@ -84,7 +80,6 @@ export function pullByItself(
       rightsChanged: () => void globalThis.ZarlenBusinessAccess?.refresh(),
       lost() {
         isEntering = false;
-        checkConnection();
       },
     },
     Line,

@@ -321,6 +321,7 @@ describe('by itself,', () => {
 
   test('an outage of an hour ends by itself, whether the line breaks or no ticket comes', async () => {
     const { network, platform } = puller;
+    vi.spyOn(platform.random, 'fraction').mockReturnValue(0.5);
     newest()?.tell('error');
     network.answer('POST /api/sync/events/ticket', { status: 503, body: {} });
     for (const seconds of [2, 4, 8, 16, 32, 60, 60]) {
@@ -332,7 +333,7 @@ describe('by itself,', () => {
     }
     await platform.advance(3_600_000);
     network.answer('POST /api/sync/events/ticket', { body: { ticket: 'new' } });
-    await platform.advance(60_000);
+    while (FakeLine.lines.length < 2) await platform.advance(1_000);
     const before = puller.pulls().length;
     newest()?.tell('open');
     await platform.settle();
@@ -340,6 +341,17 @@ describe('by itself,', () => {
     newest()?.tell('error');
     await platform.advance(2_000);
     expect(FakeLine.lines).toHaveLength(3);
+  });
+
+  test('a line that fell silent is opened anew', async () => {
+    const { platform } = puller;
+    for (const sign of ['open', 'alive', 'alive'] as const) {
+      newest()?.tell(sign);
+      await platform.advance(30_000);
+    }
+    expect(FakeLine.lines).toHaveLength(1);
+    await platform.advance(15_000);
+    expect(FakeLine.lines.map(({ isClosed }) => isClosed)).toEqual([true, false]);
   });
 
   test('the line gives way to a print that waits for it, and is opened again afterwards', async () => {
@@ -375,6 +387,8 @@ describe('by itself,', () => {
     await puller.signIn();
     shell.startAutoPull();
     held.release();
+    await platform.settle();
+    newest()?.tell('open');
     await platform.advance(120_000);
     expect(FakeLine.lines.map(({ url }) => url.split('=')[1])).toEqual(['a%2Fb', 'next']);
     shell.closeSyncStream();
