@@ -89,6 +89,8 @@ export function createCookieRestore(
         return live.summary();
       } catch (error) {
         isUnanswered = !definiteRefusal(error);
+        // Behind a router whose line is dead the browser calls itself online, and the page would, too.
+        if (isUnanswered) globalThis.networkManager?.scheduleImmediateCheck();
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);
         return null;
       }
