@@ -58,6 +58,9 @@ export function installRouting(shell: Shell): RoutingFunctions {
   let scrolled = 0;
   let isTapped = false;
 
+  /** The page for whose module the server has just been asked. */
+  let askedForModule = '';
+
   const isSignedIn = () => S.authed || S.offlineSession;
   const isInside = () => isSignedIn() && !callIfThere('bookLocked');
   const identity = () => globalThis.ZarlenTenantSession?.context();
@@ -93,6 +96,14 @@ export function installRouting(shell: Shell): RoutingFunctions {
       return;
     }
     if (openedInitial()) return;
+    const isAsked = askedForModule === id;
+    askedForModule = '';
+    // The module may have been turned on at another device since.
+    if (!isAsked && S.authed && S.online && gateOf(id)) {
+      askedForModule = id;
+      const inTime = Promise.race([shell.refreshMerchantModules(), platform.timers.wait(LONGEST_WAIT_MS)]);
+      return void onceAnswered(inTime, goAgain);
+    }
     if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');
     if (push || routeHash !== undefined) openWith(id, routeHash?.split('?')[1]);
 

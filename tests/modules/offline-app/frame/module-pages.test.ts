@@ -39,8 +39,11 @@ test('what the business has switched off leaves the menu, and whoever asks for i
   const isHidden = (page: string) => shell.$(`#p-${page}`)?.getAttribute('aria-hidden');
   expect([shown(), isHidden('lowstock'), isHidden('payroll')]).toEqual(['dashboard', 'true', null]);
 
-  shell.go('lowstock');
-  shell.go('stock');
+  // The server is asked first.
+  for (const page of ['lowstock', 'stock']) {
+    shell.go(page);
+    await platform.settle();
+  }
   expect(said()).toBe('Stock & Items · Stock keeping: this module is off for this business. Ask support.');
   expect(shell.$$('[data-module-gate]')).toHaveLength(1);
   shell.$('[data-module-gate] button')?.click();
@@ -67,6 +70,16 @@ test('a module that was switched on on another device is there when somebody com
   expect(isOn()).toBe(false);
   platform.page.window.dispatchEvent(new Event('focus'));
   await vi.waitFor(() => expect(isOn()).toBe(true));
+});
+
+test('whoever opens a page whose module was switched on on another device gets it', async () => {
+  let modules = MODULES;
+  const { shell, platform, shown } = openPages({ get: async () => modules });
+  await shell.refreshMerchantModules();
+  modules = MODULES.map((module) => ({ ...module, enabled: true }));
+  shell.go('stock');
+  await platform.settle();
+  expect(shown()).toBe('stock');
 });
 
 test('a module that went while somebody worked without a connection takes what needs it along at once', () => {
