@@ -80,7 +80,10 @@ export function createChangeStream(
     // Nobody is signed in any more; whoever signs in next opens the line.
     if (!globalThis.ZarlenUploader?.isAuthenticated()) return close();
     try {
-      const address = await newAddress();
+      const silence = timers
+        .wait(LONGEST_SILENCE_MS)
+        .then(() => Promise.reject(new Error('The server gave no ticket')));
+      const address = await Promise.race([newAddress(), silence]);
       if (Line && isCurrent(attempt)) follow(attempt, new Line(address));
     } catch {
       tryAgain(attempt);
