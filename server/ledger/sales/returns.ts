@@ -210,7 +210,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       date,
       reason: entryNote('Came back damaged: {number}', { number }),
       placeId,
-      countId: id,
+      returnId: id,
       items: spoilt.map(({ productId, qty }) => ({ productId, delta: quantityText(-qty) })),
     });
   }

@@ -38,6 +38,8 @@ export interface StockAdjustment {
   readonly placeId?: string | undefined;
   /** The count that had missed these goods, or found them before they were entered. */
   readonly countId?: string;
+  /** The return with which these goods came back, damaged. */
+  readonly returnId?: string;
   /** Corrects a wrongly typed opening stock, on the day of that stock. Nothing was found or lost. */
   readonly isOpening?: boolean | undefined;
   readonly items: readonly AdjustedItem[];
@@ -86,9 +88,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   checkPeriod(call, date);
   needPlace(call, placeId);
 
-  const countId = adjustment.countId ?? miscount(call, placeId, items);
+  const { returnId } = adjustment;
+  const countId = returnId ? undefined : (adjustment.countId ?? miscount(call, placeId, items));
+  const source = returnId ?? countId;
   const counted = new Set<string>();
-  const take = costedLines(call, countId ? { undone: countId, drawnBy: id } : undefined);
+  const take = costedLines(call, source ? { undone: source, drawnBy: id } : undefined);
   const lines = items.map((item) => {
     const { productId } = item;
     if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
@@ -144,8 +148,8 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     kind: 'stock_adjustment',
     number,
     date,
-    // The count that this corrects, or the opening stock if it is a single one.
-    sourceId: countId ?? (openings.size === 1 ? first?.sourceId : null),
+    // The return or count that this belongs to, or the opening stock if it is a single one.
+    sourceId: source ?? (openings.size === 1 ? first?.sourceId : null),
     totalMinor: value,
     // Without a value there is nothing to post.
     status: isPosted ? 'posted' : 'committed',

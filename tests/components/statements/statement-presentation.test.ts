@@ -82,16 +82,16 @@ test('the export menu offers what may be used, and the keys go round in it', () 
   expect(toggle.hidden).toBe(true);
 });
 
-test('pinned edges clear the padding of the page, and stop with it', () => {
+test('pinned edges clear the padding of the page, and many statements are pinned by one listener', () => {
   document.body.innerHTML = '<main style="padding: 24px 0 132px"><section></section></main>';
   const statement = part(document, 'section');
-  const stopped = vi.spyOn(window, 'removeEventListener');
+  const listened = vi.spyOn(window, 'addEventListener');
   pinStatementEdges(statement);
   expect(['top', 'bottom'].map((edge) => statement.style.getPropertyValue(`--stmt-pin-${edge}`))).toEqual([
     '-24px',
     '-132px',
   ]);
-  statement.remove();
-  window.dispatchEvent(new Event('resize'));
-  expect(stopped).toHaveBeenCalledOnce();
+  pinStatementEdges(statement);
+  // The same function each time: the window holds no statement that was left.
+  expect(new Set(listened.mock.calls.map(([, listener]) => listener)).size).toBe(1);
 });
