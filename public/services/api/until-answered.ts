@@ -3,9 +3,10 @@ import { listen } from '../../shared/events.ts';
 
 const FIRST_WAIT_MS = 2_000;
 const LONGEST_WAIT_MS = 60_000;
-/** Many devices hear at the same moment that the server is back. */
+const SERVER_IS_BACK = 'zarlen:server-reached';
+/** Many devices hear that at the same moment. */
 const SPREAD_MS = 1_000;
-const MAY_BE_BACK = ['online', 'zarlen:server-reached', 'visibilitychange'] as const;
+const MAY_BE_BACK = ['online', SERVER_IS_BACK, 'visibilitychange'] as const;
 
 /**
  * Asks the server again until there is an answer, for a question that a page asks by itself: nobody would press a button for it,
@@ -21,14 +22,12 @@ export async function untilAnswered(
   let waitMs = FIRST_WAIT_MS;
   while (isOpen() && !(await ask().catch(() => false))) {
     const early = new AbortController();
-    const stops = MAY_BE_BACK.map((event) => listen(page, event, () => early.abort()));
+    const stops = MAY_BE_BACK.map((event) => listen(page, event, () => early.abort(event)));
     // Half of the pause differs from device to device.
-    const isBack = await timers.wait(waitMs * (0.5 + random.fraction()), early.signal).then(
-      () => false,
-      () => true,
-    );
+    await timers.wait(waitMs * (0.5 + random.fraction()), early.signal).catch(() => {});
     for (const stop of stops) stop();
-    if (isBack) await timers.wait(random.fraction() * SPREAD_MS);
+    const { aborted: isBack, reason } = early.signal;
+    if (reason === SERVER_IS_BACK) await timers.wait(random.fraction() * SPREAD_MS);
     waitMs = isBack ? FIRST_WAIT_MS : Math.min(waitMs * 2, LONGEST_WAIT_MS);
   }
 }
