@@ -33,7 +33,7 @@ const FORMS = {
 } as const;
 
 const STILL_OWED =
-  '{name} still owes {amount}. Keep that much of the deposit back, and record it as a payment on their page, too.';
+  '{name} still owes {amount}. Keep {kept} of the money: record the whole deposit as refunded here, and {kept} as a payment on their page.';
 
 export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 'refund'): Promise<void> {
   const { page, agreement, saved } = change;
@@ -47,13 +47,18 @@ export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 're
   const held = BigInt(deposit.held_minor);
   const due = kind === 'receipt' ? BigInt(agreement.deposit_minor) - held : held;
   const { note, effect, ...form } = FORMS[kind];
-  const owed = kind === 'refund' && deposit.owed_minor !== '0' && minorMoney(deposit.owed_minor, currency);
+  const owed = kind === 'refund' ? BigInt(deposit.owed_minor) : 0n;
+  const debt = {
+    name: customer_name,
+    amount: minorMoney(owed, currency),
+    kept: minorMoney(owed < held ? owed : held, currency),
+  };
   return reviewedOperationForm(dialog, {
     ...form,
     key: `rental-${kind}:${id}`,
     path: `/contracts/${id}/deposits`,
     terms: html`<p>${ownText(customer_name)} · ${ownText(asset.identity)}</p>
-      ${safeHtml(owed ? html`<p class="note">${inMarkup([STILL_OWED, { name: customer_name, amount: owed }])}</p>` : '')}`,
+      ${safeHtml(owed > 0n ? html`<p class="note">${inMarkup([STILL_OWED, debt])}</p>` : '')}`,
     fields: html`<div class="grid2">
       ${safeHtml(operationField('Deposit movement date', html`<input type="date" name="movement_date" required value="${fiscalToday()}">`))}
       ${safeHtml(operationField('Deposit amount', html`<input name="amount" required inputmode="decimal" value="${majorText(due, currency)}" autocomplete="off">`))}
