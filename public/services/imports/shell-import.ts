@@ -5,6 +5,7 @@ import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { askWhichAreNew } from './shell-import/ask-alike.ts';
 import type { ImportFile, ImportGround, ImportKind, ImportRow, Kept, Rename } from './shell-import/kind.ts';
 import { importKind, rowsOfKind } from './shell-import/kinds.ts';
@@ -122,7 +123,10 @@ const importModule = (platform: Platform) =>
         }
         const { file, rows, typed, renames } = read;
         const needsServer = rows.some((row) => row.needsServer);
-        if (needsServer && !S.online && importer.offlineOpenings) return refuse(importer.offlineOpenings);
+        // What waits on this device to be uploaded keeps no day of its own.
+        const isOfEarlier = openingDay !== undefined && openingDay !== fiscalToday();
+        const whyOnline = importer.offlineOpenings ?? (isOfEarlier && OFFLINE_OPENINGS);
+        if (needsServer && !S.online && whyOnline) return refuse(whyOnline);
         if (!renames || (renames.length > 0 && !(await confirmRenames(renames)))) return refuse(CANCELLED);
         if (!isCurrent()) return { ok: false, stale: true };
         if (!needsServer || (!S.online && rows.every(({ keep }) => keep))) return keepHere(needs, kind, rows, file);
