@@ -30,7 +30,7 @@ import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { openPostedDocument, PAID_NOTE } from '../trade/posted-view.ts';
+import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { followDay, MOST_LINES, type Pricing, priceLines, type TradeLine, taxPercentOn } from '../trade/trade-line.ts';
 import { heldAs, INVOICE, isBlocked, needUnblocked, stateBadge } from './invoice-kind.ts';
@@ -220,6 +220,9 @@ const mayChange = () => globalThis.ZarlenBusinessAccess?.may('PUT', '/invoices/:
 const STALE = 'Another user changed this draft. Your fields are preserved. Review the latest draft before saving.';
 const POSTED = 'The latest invoice is posted; your fields remain available to copy.';
 const MISSING = 'The server has no such invoice yet. Retry the same invoice.';
+/** A debt that was given up settles an invoice as a payment does. */
+const SETTLED =
+  'Is it wrong? On the page of its customer, first take each payment back or off this invoice, and take back what was written off.';
 const APPEND_ONLY = 'An invoice that is in your books can’t be changed. Check every line before you post it.';
 
 const dayOf = (text: string) => writtenDay(text, 'Accounting date is unavailable', 'Accounting date is invalid');
@@ -310,7 +313,7 @@ function openPosted(place: Place, invoice: InvoiceDetail, saved: () => unknown):
       state: stateBadge(status),
       facts: [['Due Date', dateMarkup(due)], ...(notes ? [['Notes', notes] as const] : [])],
       total: ['Saved invoice total: {total}', { total: fmt.money(total, currency, date) }],
-      note: status === 'paid' || status === 'partial' ? PAID_NOTE : APPEND_ONLY,
+      note: status === 'paid' || status === 'partial' ? SETTLED : APPEND_ONLY,
       isBlocked: isBlocked('reversal', invoice.id),
     },
     saved,
