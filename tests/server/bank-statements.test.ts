@@ -348,6 +348,30 @@ test('behind the lock of its account a payment goes to the right supplier, and m
   expect(await owner.get(`/bank-accounts/${bank.id}/register`)).toMatchObject({ closing_balance: '810.00' });
 });
 
+test('what is left of a wrong credit note can go, though a part was paid out behind the lock of the account', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const { id: party_id } = await owner.post('/customers', { name: 'Bilal' });
+  const credit = (amount: string) => owner.post('/credit-notes', { party_id, amount, issued_at: '2026-01-11' });
+  const wrong = await credit('50');
+  const paid = { amount: '20', date: '2026-01-12', reason: 'Wants the money', cash_account_id: bank.id };
+  const refund = await owner.post(`/customers/${party_id}/refund`, paid);
+  const content = 'Date,Description,Amount\n2026-01-12,A,-20';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '98000' }));
+  await matchAll(owner, bank.id, statement_id);
+  const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+  await owner.post('/reconciliation', {
+    ...{ id: uuid(), bank_account_id: bank.id, statement_date: '2026-01-31', statement_balance: '980', notes: '' },
+    cleared_line_ids: rows.map((row: Answer) => row.line_id),
+  });
+  await expect(owner.post(`/refunds/${refund.id}/reverse`, {})).rejects.toMatchObject({ code: 'MOVEMENT_RECONCILED' });
+  await credit('5');
+  const voided = await owner.patch(`/credit-notes/${wrong.id}/void`, { reason: 'Typed wrongly' });
+  expect(voided).toMatchObject({ status: 'void', released: '30.00' });
+});
+
 test('an advance for the wrong employee and the sale of the wrong asset are put right behind the lock of the account', async ({
   server,
 }) => {

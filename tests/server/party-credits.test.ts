@@ -481,6 +481,25 @@ test('a credit note that was paid out in cash buys nothing any more', async ({ s
   await expectAgreement(owner);
 });
 
+test('a wrong credit note goes only after what it has paid out, so that the right one is paid out once', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id: party_id } = await owner.post('/customers', { name: 'Bilal' });
+  const credit = (amount: string) => owner.post('/credit-notes', { party_id, amount });
+  const pay = () => owner.post(`/customers/${party_id}/refund`, { amount: '11', reason: 'Wants the money' });
+  const { id } = await credit('110');
+  const takeBack = () => owner.patch(`/credit-notes/${id}/void`, { reason: 'Typed wrongly' });
+  const early = await pay();
+  await expect(takeBack()).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  await owner.post(`/refunds/${early.id}/reverse`, {});
+  expect(await takeBack()).toMatchObject({ released: '110.00' });
+  await credit('11');
+  await pay();
+  expect(await balances(owner, '1000', '1100', '2150', '4100')).toEqual(['-11.00', '0', '0', '11.00']);
+  await expectAgreement(owner);
+});
+
 test('what somebody pays after his debt was given up lowers that loss, and buys him nothing', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, rice, till } = await openShop(owner);

@@ -6,7 +6,8 @@ import type { Call } from '../../http/route.ts';
 import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
-import type { Posted } from '../documents.ts';
+import { confirmedBy } from '../banking/locks.ts';
+import { entriesOf, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { creditLeft } from '../money/payments.ts';
 import { type PayableKind, reopenPaid, settle } from '../money/settlements.ts';
@@ -303,19 +304,16 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
 }
 
 /**
- * What was paid out of a credit stays so. Beside another one nobody can tell whether that should have borne it, as where a wrong
- * credit goes once the right one was entered.
+ * What was paid out of a credit stays so, and the right one that is entered in its place would be paid out once more. So that refund
+ * goes first, unless the bank account is locked behind it: then only what is left of the credit goes.
  */
-function needNoRefund(call: LedgerCall, { id, partyId, content }: OwnDocument<Content>): void {
-  const { refund_id: refundId } = content.redemptions.find((use) => use.refund_id) ?? {};
-  const other = call.book.get(
-    "SELECT 1 FROM server_documents WHERE party_id = ? AND +kind = 'credit_note' AND status = 'open' AND id <> ?",
-    [partyId, id],
-  );
-  if (!refundId || !other) return;
+function needNoRefund(call: LedgerCall, { content }: OwnDocument<Content>): void {
+  const isLocked = (id: string) => entriesOf(call, 'refund', id).some((entry) => confirmedBy(call, entry) === 'lock');
+  const paidOut = content.redemptions.find((use) => use.refund_id && !isLocked(use.refund_id));
+  if (!paidOut?.refund_id) return;
   refuse(409, 'DOCUMENT_IN_USE', [
     '{number} has paid out a part of this credit. Take that refund back first, and enter it again afterwards.',
-    { number: readOwn(call, 'refund', refundId).number },
+    { number: readOwn(call, 'refund', paidOut.refund_id).number },
   ]);
 }
 
