@@ -44,6 +44,7 @@ function stepOf(row: SqlRow): Step {
     worthMinor: BigInt(Number(row.total_cost_minor ?? 0)),
     unitCostMinor: BigInt(Number(row.unit_cost_minor ?? 0)),
     hasOwnCost: !isReversal && (RECEIPTS.includes(type) || row.is_opening === 1),
+    correctsOpening: row.is_opening === 1,
     isUncosted: type === 'adjustment' && row.unit_cost_minor === null,
     sourceId,
     undone: isReversal ? sourceId : first,
@@ -60,7 +61,7 @@ const RECEIPTS = ['purchase_receipt', 'opening_stock', 'production_receipt'];
  * moves up to where they stood, and to their day.
  */
 export function asMeant(all: readonly Step[]): Step[] {
-  const steps = openedOnce(all);
+  const steps = openedOnce(openedRightly(all));
   const places = new Map(steps.map((step, at) => [step, at]));
   const anew = new Map<string, string>();
   const taken = new Set<string>();
@@ -117,6 +118,19 @@ const isLikely = ({ type, supplierId, placeId, date }: Step, wrong: Step): boole
   supplierId === wrong.supplierId &&
   placeId === wrong.placeId &&
   date === wrong.date;
+
+/** The opening stock in the quantity to which it was corrected later: what was sold meanwhile left that stock, too. */
+function openedRightly(all: readonly Step[]): readonly Step[] {
+  const opening = all.find(({ type }) => type === 'opening_stock');
+  const isChange = ({ correctsOpening, placeId }: Step) => correctsOpening && placeId === opening?.placeId;
+  const changes = all.filter(isChange);
+  if (!opening || changes.length === 0) return all;
+  const qty = changes.reduce((total, step) => total + step.qty, opening.qty);
+  const worthMinor = changes.reduce((total, step) => total + step.worthMinor, opening.worthMinor);
+  // Another place may have had the rest.
+  if (qty < 0n) return all;
+  return all.filter((step) => !isChange(step)).map((step) => (step === opening ? { ...step, qty, worthMinor } : step));
+}
 
 /**
  * The first count as it was meant: what was sold before it lay there when the book began, and what was bought before it but entered

@@ -23,6 +23,8 @@ export interface Step {
   readonly unitCostMinor: bigint;
   /** Whether the document itself gives the cost, as a purchase does, so that it doesn't follow from the stock. */
   readonly hasOwnCost: boolean;
+  /** Whether it corrects an opening stock whose quantity was typed wrongly, or takes such a correction back. */
+  readonly correctsOpening?: boolean;
   /** Whether it was found before anybody had said what it costs. */
   readonly isUncosted?: boolean;
   readonly sourceId: string;

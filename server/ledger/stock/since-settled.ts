@@ -93,14 +93,14 @@ function settledAt(book: SqliteLike, productId: string, steps: readonly Step[], 
   const missing = new Set<string>(grown.keys());
   let left = steps.filter(({ id }) => news.has(id)).length;
   for (let at = steps.length - 1; at > 0; at--) {
-    const { id, placeId, type, qty, sourceId, undone, drawnBy } = steps[at] as Step;
+    const { id, placeId, type, qty, sourceId, undone, drawnBy, correctsOpening } = steps[at] as Step;
     if (news.has(id)) left--;
     else held.set(placeId, (held.get(placeId) ?? 0n) - qty);
     missing.delete(id);
     for (const other of [undone, drawnBy]) if (other) missing.add(other);
     if (type !== 'reversal') missing.delete(sourceId);
-    // A negative opening stock changes the opening itself, so everything since then counts.
-    if (type === 'opening_stock' && qty < 0n) return 0;
+    // These change the opening itself, so everything since then counts.
+    if (correctsOpening || (type === 'opening_stock' && qty < 0n)) return 0;
     const isWhole = steps[at - 1]?.sourceId !== sourceId;
     if (isWhole && left === 0 && missing.size === 0 && [...held.values()].every((one) => one >= 0n)) return at;
   }

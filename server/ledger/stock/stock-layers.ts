@@ -193,7 +193,11 @@ export function countMovements(book: SqliteLike): void {
       [id],
     );
     const movement = row && movementOf(book, row);
-    if (movement && !(movement.qty > 0n ? bringIn(book, movement) : takeOut(book, movement))) {
+    const isCounted =
+      movement &&
+      !correctsOpening(book, row) &&
+      (movement.qty > 0n ? bringIn(book, movement) : takeOut(book, movement));
+    if (movement && !isCounted) {
       if (movement.qty < 0n || !coverInSteps(book, movement)) reprice(book, movement.productId);
     }
     book.run('DELETE FROM server_uncounted_movements WHERE id = ?', [id]);
@@ -228,6 +232,12 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
     ...(undoing && { undoing }),
   };
 }
+
+/** Whether a movement corrects an opening stock whose quantity was typed wrongly: then all since is lived through anew. */
+export const correctsOpening = (book: SqliteLike, { source_type, source_id }: SqlRow): boolean =>
+  source_type === 'stock_adjustment' &&
+  book.get("SELECT 1 FROM server_documents WHERE id = ? AND content ->> '$.is_opening'", [source_id ?? null]) !==
+    undefined;
 
 /** A return undoes its sale or purchase, a transfer another one, an adjustment the count or opening stock that it corrects. */
 export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string): Undoing | undefined {

@@ -1,6 +1,6 @@
 import { NONE } from './histories.ts';
 import type { History, Slip } from './live.ts';
-import { CLOSED, MATERIAL, ORDER, type Terms } from './steps.ts';
+import { CLOSED, MATERIAL, OPENING, ORDER, type Terms } from './steps.ts';
 
 /** Told as they happened: a kind, its day and its terms. */
 const historyOf = (method: string, ...steps: (readonly [string, string, Terms?])[]): History => ({
@@ -47,6 +47,16 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
       ['purchase', '04-02', { ...FLOUR, ...BOUGHT, cost: '17' }],
     ),
     { no: 1, field: 'cost', anewAfter: 4, backAfter: 5, anewFirst: true },
+  ],
+  // What was sold of an opening stock that was typed too high kept its cost, and what was left bore the difference.
+  [
+    historyOf(
+      method,
+      [OPENING, '03-02', { goods: 'Flour', qty: '4', cost: '11' }],
+      ['purchase', '03-11', { ...FLOUR, ...BOUGHT, cost: '17' }],
+      ['sale', '03-12', { ...FLOUR, ...SOLD, few: '9' }],
+    ),
+    { no: 1, field: 'qty', backAfter: 3, anewAfter: 3, anewFirst: false },
   ],
   // Material that waited for further goods filled the gap of labour that was taken back.
   [
