@@ -8,6 +8,7 @@ import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { posMoney } from '../../services/till/shell-pos-money.ts';
 import { cashChip, linesOf, tellSale } from '../../services/till/till-parts.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { OTHER_RATE_CODE } from '../../shared/other-tax-rate.ts';
 import type { BillForm } from './bill-form.ts';
 import { buyerName } from './customers.ts';
 import { part, showOnly, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
@@ -119,6 +120,8 @@ export function drawProblem(page: TillPage, message: string, code = ''): void {
   if (!write(place, message)) return;
   // Where it is asked for, it must be seen.
   if (code === TREATMENT_NEEDED) page.root.querySelector('details:has(#saleTreatment)')?.setAttribute('open', '');
+  // On a phone the bill lies below the goods, and the reason out of sight.
+  if (code === OTHER_RATE_CODE) page.toast(message, 'warn');
   const isReview = TAX_REVIEWS.has(code);
   if (isReview) place.dataset.code = code;
   else delete place.dataset.code;

@@ -27,7 +27,7 @@ import {
   taxReviewProblem,
 } from '../../services/tax-review-policy.ts';
 import { NO_ZERO_RATE } from '../../services/taxes/shell-tax-state.ts';
-import { OTHER_RATE } from '../../shared/other-tax-rate.ts';
+import { OTHER_RATE, OTHER_RATE_CODE } from '../../shared/other-tax-rate.ts';
 
 /** What stands on a bill. Figures are texts, as the server has them and as they were typed. */
 interface BillLine {
@@ -161,7 +161,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
   if (unrated && codes.includes('ZERO')) throw new Error(say([NO_ZERO_RATE, { name: unrated.name }]));
   const expected = { ZERO: 0, EXEMPT: 0, OUTSIDE_SCOPE: 0, STD: terms.tax_rate_ppm };
   const other = terms.tax_rate_ppm > 0 && coded.find((line) => 'has_other_rate' in line && line.has_other_rate);
-  if (other) throw new Error(say([OTHER_RATE, { name: other.name }]));
+  if (other) throw new CodedError(OTHER_RATE_CODE, say([OTHER_RATE, { name: other.name }]));
   const problem = taxReviewProblem(locations, rates, date, codes, expected);
   if (problem) throw new CodedError(problem.code, say(problemPhrase(problem)));
 
