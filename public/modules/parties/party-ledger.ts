@@ -37,6 +37,7 @@ import { type PaymentSettings, payBlockOf } from '../../shared/pay-block.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { calledSale } from '../../shared/receipt-number.ts';
 import { type AdjustmentLine, moneyActionModal, reverseAdjustment } from './party-adjustment.ts';
+import { formModal } from './party-form.ts';
 import { balanceMeaning, CFG, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
 import { type PartyPaymentRow, readPayments } from './party-payments.ts';
 import { viewCertificates } from './withholding-certificates.ts';
@@ -188,6 +189,7 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
   const adjust = (act: 'writeoff' | 'refund') => () => moneyActionModal(page, { act, kind, party }, reload);
   serveActions(page, root, {
     ...Object.fromEntries(SIDES[kind].messages.map(([message]) => [message, () => prepare(message)])),
+    edit: () => formModal(page, kind, { id }, page.redraw),
     writeoff: adjust('writeoff'),
     refund: adjust('refund'),
     reverse(lineId) {
@@ -462,6 +464,7 @@ function ledgerMarkup(kind: PartyKind, { id, name, phone, email, address, credit
         ${safeHtml(actionButton('pay', pay, { isMain: true, posts: paysBy }))}
         <a class="btn" href="${next.href(id)}" data-posts="${next.needs}">${inMarkup(next.text)}</a>
         ${safeHtml(phone && html`<a class="btn" href="tel:${dialled(phone)}">${inMarkup('Call')}</a>`)}
+        ${safeHtml(actionButton('edit', 'Edit', { posts: `/${kind}` }))}
       </div>
     </section>
     <section class="card dialog" data-messages>
