@@ -66,7 +66,8 @@ export function createCookieRestore(
       if (signOut.isPending()) return null;
       globalThis.DodevaVtartup?.mark('auth-check-start');
       const answered = takeEarlyAnswer();
-      const attempt = live.begin();
+      // Only the answer changes anything: what is under way goes on while the server is asked, again and again on a bad line.
+      let attempt = live.owner();
       const before = generation();
       let taken = false;
       try {
@@ -84,6 +85,7 @@ export function createCookieRestore(
           email: live.session?.email ?? '',
           issuedAt: clock.now(),
         });
+        attempt = live.owner();
         taken = true;
         await epoch.learn(() => publishIdentity(answer));
         return live.summary();
