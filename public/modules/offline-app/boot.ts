@@ -127,13 +127,14 @@ async function reopenSession(shell: Shell): Promise<void> {
     // One lost answer is nothing that anybody has to see.
     if (uploader.isUnanswered() && platform.network.online()) await askWhoIsSignedIn(shell, uploader);
     if (!uploader.isUnanswered() || isInUse(shell)) return;
-    // Without the server they go on with the book of this device, if it keeps one.
-    await shell.callIfThere('resumeOffline');
     const ask = async () => {
       await askWhoIsSignedIn(shell, uploader);
       return !uploader.isUnanswered();
     };
+    // Also while they are asked for the PIN: whoever has forgotten it needs the server.
     void untilAnswered(platform, ask, () => !isInUse(shell));
+    // Without the server they go on with the book of this device, if it keeps one.
+    await shell.callIfThere('resumeOffline');
   } catch (error) {
     console.warn('[session restore]', messageOf(error));
   } finally {
