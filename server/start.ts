@@ -24,8 +24,15 @@ import { createPeople } from './store/people.ts';
 import type { Renewal } from './store/up-to-date.ts';
 
 export interface ServerOptions {
-  /** Holds people, sessions and every business's book. One server at a time. */
+  /** Holds people, sessions and every business's book. */
   dataDir: string;
+  /**
+   * Its name, if it works in the folder beside others. Who starts them holds the folder (`openDataFolder`), and clears up after each
+   * that has ended (`clearAfter`).
+   */
+  clerk?: string;
+  /** The socket at which such a server is asked, in place of a port. */
+  socket?: string;
   /** The built pages; without it the server answers `/api` alone. */
   webRoot?: string;
   /** 0 takes a free one. */
@@ -65,22 +72,22 @@ const UPLOAD_MS = 15 * 60_000;
  * says which.
  */
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
-  const { dataDir, webRoot, port = 0, host = '127.0.0.1', now = Date.now, phoneOrigins = [], passwordCost } = options;
+  const { dataDir, clerk, webRoot, now = Date.now, phoneOrigins = [], passwordCost } = options;
+  const { socket, port = 0, host = '127.0.0.1' } = options;
   const families = [...(await readFamilies()), ...(options.families ?? [])];
-  const folder = openDataFolder(dataDir);
-  const businesses = createBusinesses(
-    folder.businesses,
-    migrationsOf(families),
-    now,
-    options.renewingThread,
-    options.backupThread,
-  );
+  const folder = openDataFolder(dataDir, clerk !== undefined);
+  const businesses = createBusinesses(folder.businesses, migrationsOf(families), now, {
+    server: clerk,
+    renewApart: options.renewingThread,
+    takeApart: options.backupThread,
+  });
   const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
   const readsApart = openReadsApart(routes, options.readingThread);
   const briefReads = openBriefReads(routes, options.readingThread);
-  const turns = openFairTurns();
+  // Who is next is settled before a clerk is asked.
+  const turns = openFairTurns(clerk === undefined ? undefined : Number.POSITIVE_INFINITY);
   const writesApart = openWritesApart(routes, { dataDir, businesses, turns }, options.readingThread);
   const later = openLaterSteps(turns, now);
   const copies = keepCopies(businesses, now, options.copies ?? {});
@@ -110,7 +117,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });
-    return { url: await app.listen({ port, host }), close };
+    return { url: await app.listen(socket ? { path: socket } : { port, host }), close };
   } catch (error) {
     await close();
     const { code = '' } = error as NodeJS.ErrnoException;

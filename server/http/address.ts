@@ -6,8 +6,9 @@ import { isIP } from 'node:net';
  * made up those before it, and those that come from other machines.
  */
 export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' | 'socket'>): string {
+  // None where the front process hands the request on.
   const caller = plainOf(socket.remoteAddress ?? '');
-  if (!/^(?:127\.|::1$)/.test(caller)) return caller;
+  if (caller && !/^(?:127\.|::1$)/.test(caller)) return caller;
   const told = plainOf(
     String(headers['x-forwarded-for'] ?? '')
       .split(',')

@@ -11,7 +11,7 @@ export interface FairTurns {
  * Lets those who ask take turns in the thread that posts, one request of each. However much one business sends at once, the
  * others wait for no more than one request of it. A turn from `wait` lasts until the work pauses for the first time.
  */
-export function openFairTurns(): FairTurns {
+export function openFairTurns(longMs = LONG_MS): FairTurns {
   const lines = new Map<string, (() => void)[]>();
   const heavy = new Set<string>();
   const held = new Set<string>();
@@ -44,7 +44,7 @@ export function openFairTurns(): FairTurns {
       const now = performance.now();
       const took = now - begun;
       heavy.delete(who);
-      if (took > LONG_MS) {
+      if (took > longMs) {
         heavy.add(who);
         restsUntil = now + took;
       }

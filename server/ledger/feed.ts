@@ -80,22 +80,13 @@ export const headOf = ({ book }: Pick<LedgerCall, 'book'>): number =>
 
 /** The next clock stamp of the server in this book. */
 export function stamp({ book, now }: Pick<LedgerCall, 'book' | 'now'>): string {
-  let clock = clocks.get(book);
-  if (!clock) {
-    clock = new Hlc('server');
-    const latest = decodeHlc(String(book.get('SELECT hlc FROM server_feed ORDER BY seq DESC LIMIT 1')?.hlc));
-    if (latest) clock.resumeAfter(latest);
-    clocks.set(book, clock);
-  }
+  const clock = clocks.get(book) ?? new Hlc('server');
+  clocks.set(book, clock);
+  // Another server may have written since.
+  const latest = decodeHlc(String(book.get('SELECT hlc FROM server_feed ORDER BY seq DESC LIMIT 1')?.hlc));
+  if (latest) clock.resumeAfter(latest);
   return encodeHlc(clock.now(now.getTime()));
 }
 
+/** What was stamped last in each open book, also where no change was told of yet. */
 const clocks = new WeakMap<SqliteLike, Hlc>();
-
-/** Goes on where another thread has told devices of changes: the clock starts there, and whoever listens hears of them. */
-export function resumeFeed(book: SqliteLike, tenantId: string): void {
-  clocks.delete(book);
-  wake(tenantId);
-  wake(tenantId, 'tax');
-  wake(tenantId, 'approval');
-}

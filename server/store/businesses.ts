@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -10,8 +10,8 @@ import { openLines } from '../http/apart.ts';
 import { refuse } from '../http/refusal.ts';
 import { type BackupLink, type BackupOrder, draftOf, takeBackup } from '../ledger/backup/backup.ts';
 import { hearThread } from '../ledger/backup/thread.ts';
-import { resumeFeed } from '../ledger/feed.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
+import { wakeAll } from '../ledger/sync/listeners.ts';
 import { BUSY_MS, openSqlite } from '../sqlite.ts';
 import { flushAlong } from './flush-along.ts';
 import { openLastBook } from './last-book.ts';
@@ -20,6 +20,7 @@ import { noteProgress, progressOf } from './progress.ts';
 import { createRenewals, refuseForNow } from './renewals.ts';
 import { hasRoom, needBytes } from './room.ts';
 import { OWN_MIGRATIONS, type Renewal } from './up-to-date.ts';
+import { ALONE, markOf, workplaceOf } from './workplace.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
 export interface BusinessProfile {
@@ -82,17 +83,24 @@ const PACKED = 0.25;
 /** How many large backups are tried or restored at once: each takes a thread and some hundred MB. */
 const MOST_BACKUPS = 3;
 
+export interface BusinessTerms {
+  /** The name of this server, if it shares the books with others. */
+  readonly server?: string | undefined;
+  /** Starts a thread for a large book that is to be brought up to date. */
+  readonly renewApart?: ((renewal: Renewal) => Worker) | undefined;
+  /** Starts a thread for a large backup. */
+  readonly takeApart?: ((order: BackupOrder) => Worker) | undefined;
+}
+
 export function createBusinesses(
   folder: string,
   migrations: readonly Migration[],
   now: () => number = Date.now,
-  renewApart?: (renewal: Renewal) => Worker,
-  takeApart?: (order: BackupOrder) => Worker,
+  { server = ALONE, renewApart, takeApart }: BusinessTerms = {},
 ): Businesses {
-  const passing = join(folder, 'passing');
-  rmSync(passing, { recursive: true, force: true });
+  const passing = workplaceOf(folder, server);
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
-  const lastBook = openLastBook(join(folder, 'last-book'));
+  const lastBook = openLastBook(join(passing, 'last-book'));
   /** Books to which another thread writes, each with the function that stops flushing it. */
   const lent = new Map<string, () => void>();
   /** Those of them whose tables the other thread replaces. */
@@ -118,11 +126,8 @@ export function createBusinesses(
     lent.get(tenantId)?.();
     lent.delete(tenantId);
     replaced.delete(tenantId);
-    const book = books.get(tenantId)?.book;
-    if (!book) return;
-    book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
-    // This connection remembers the feed as it was before the other thread wrote.
-    resumeFeed(book, tenantId);
+    books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
+    wakeAll(tenantId);
   };
 
   const bookBack = async (tenantId: string) => {
@@ -164,6 +169,15 @@ export function createBusinesses(
     return book;
   };
 
+  /** The book, if it is open here. Another server may have ended over it since: then it is read through before it is opened again. */
+  const openedBook = (tenantId: string) => {
+    const known = books.get(tenantId);
+    if (!known || !existsSync(markOf(fileOf(tenantId)))) return known;
+    known.book.close();
+    books.delete(tenantId);
+    return undefined;
+  };
+
   /** Once too many are open, closes those unused for half an hour. No request keeps a book in hand for so long. */
   const closeUnused = () => {
     if (books.size < MOST_OPEN) return;
@@ -188,7 +202,7 @@ export function createBusinesses(
   return {
     openBusiness(tenantId) {
       refuseReplaced(tenantId);
-      const known = books.get(tenantId);
+      const known = openedBook(tenantId);
       if (!known && !existsSync(fileOf(tenantId))) refuseBook('is missing');
       if (known) known.usedAt = now();
       const book = known?.book ?? openBook(tenantId);

@@ -6,6 +6,7 @@ import { openSqlite } from '../sqlite.ts';
 import { isReadable } from './readable.ts';
 import { openReserve } from './reserve.ts';
 import { openSecrets, type Secrets } from './secrets.ts';
+import { clearAfterAll } from './workplace.ts';
 
 export type StartErrorCode =
   | 'PORT_TAKEN'
@@ -39,8 +40,11 @@ const PEOPLE = 'people.sqlite';
 const KEY = 'server.key';
 const RESERVE = 'reserve';
 
-/** Takes the data folder for this server alone, and makes it where there is none. */
-export function openDataFolder(path: string): DataFolder {
+/**
+ * Takes the data folder for this process, and makes it where there is none. `isShared`: another process has taken it, and started
+ * this one to work there, too.
+ */
+export function openDataFolder(path: string, isShared = false): DataFolder {
   const businesses = join(path, 'businesses');
   try {
     mkdirSync(businesses, { recursive: true, mode: 0o700 });
@@ -49,8 +53,9 @@ export function openDataFolder(path: string): DataFolder {
     throw new StartError('DATA_FOLDER_UNWRITABLE', `The data folder ${path} can't be written to.`, error);
   }
   const makeRoom = openReserve(join(path, RESERVE));
-  const release = lock(path);
+  const release = isShared ? () => {} : lock(path);
   try {
+    if (!isShared) clearAfterAll(businesses);
     const secrets = openSecrets(join(path, KEY));
     keepToOurselves(path, businesses);
     const file = openSqlite(join(path, PEOPLE));
@@ -62,7 +67,7 @@ export function openDataFolder(path: string): DataFolder {
         file.run(sql, params);
       },
     };
-    checkPeople(people, businesses);
+    if (!isShared) checkPeople(people, businesses);
     const close = () => {
       people.close();
       release();

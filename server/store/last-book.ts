@@ -1,9 +1,8 @@
-import { closeSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
+import { dirname } from 'node:path';
 
 /** Notes which books are in use, so that they are checked after a crash of the server. */
 export interface LastBook {
-  /** The books that were in use when the server ended without being asked to. */
-  readonly before: readonly string[];
   enter(tenantId: string): void;
   /** Notes the book that another thread reads meanwhile. */
   enterApart(tenantId: string): void;
@@ -11,21 +10,19 @@ export interface LastBook {
 }
 
 export function openLastBook(path: string): LastBook {
-  const before = readBefore(path);
   let file: number | undefined;
   const current = ['', ''];
   const note = (place: 0 | 1) => (tenantId: string) => {
     if (tenantId === current[place]) return;
     current[place] = tenantId;
     try {
-      file ??= openSync(path, 'w', 0o600);
+      file ??= openNote(path);
       writeSync(file, tenantId, place * tenantId.length);
     } catch {
       // On a full disk nothing is noted, but the books can still be read.
     }
   };
   return {
-    before,
     enter: note(0),
     enterApart: note(1),
     close() {
@@ -35,7 +32,13 @@ export function openLastBook(path: string): LastBook {
   };
 }
 
-function readBefore(path: string): string[] {
+function openNote(path: string): number {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  return openSync(path, 'w', 0o600);
+}
+
+/** The books that were in use when a server ended without being asked to. */
+export function booksNotedIn(path: string): string[] {
   try {
     return readFileSync(path, 'utf8').match(/[0-9a-f-]{36}/g) ?? [];
   } catch {

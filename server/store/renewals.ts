@@ -1,4 +1,4 @@
-import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { refuse } from '../http/refusal.ts';
@@ -8,6 +8,7 @@ import type { Migration } from './migrations.ts';
 import { isReadable, mendIndexes } from './readable.ts';
 import { needRoom } from './room.ts';
 import { bringUpToDate, isOfLaterRelease, isUpToDate, nameOf, type Renewal, type RenewalNews } from './up-to-date.ts';
+import { markOf } from './workplace.ts';
 
 /**
  * Makes books ready before anybody works with them: a book of an earlier release takes its steps, and one that may have ended the
@@ -36,15 +37,9 @@ const MOST_RENEWED = 3;
 const REST_MS = 60_000;
 
 export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalTerms): Renewals {
-  /** Damaged books, which would crash the server when they are read, with the names of their businesses. */
-  const damaged = new Map<string, string>();
   /** Books that a thread brings up to date, and how far it is. */
   const renewed = new Map<string, number>();
   let threads = 0;
-  /** Books that were read through since the server started. */
-  const proved = new Set<string>();
-  /** Stands beside a damaged book, so that it doesn't end the server once more after each start. */
-  const markOf = (tenantId: string) => `${fileOf(tenantId)}.damaged`;
 
   /** Renews a large book in a thread, as that may take minutes. Meanwhile its shop is told how far it is. */
   function renew(tenantId: string, isSuspect: boolean): never {
@@ -54,9 +49,13 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     lastBook.enterApart(tenantId);
     renewed.set(tenantId, 0);
     const stopFlushing = flushAlong(fileOf(tenantId));
+    let isDamaged = false;
     thread?.on('message', (news: RenewalNews) => {
       if ('done' in news) renewed.set(tenantId, news.done);
-      else setAside(tenantId, news.damaged);
+      else {
+        isDamaged = true;
+        setAside(tenantId, news.damaged);
+      }
     });
     thread?.once('error', (error) => {
       console.error(`The book ${fileOf(tenantId)} can't be brought up to date:`, error);
@@ -67,9 +66,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
       stopFlushing();
       if (code !== 0) return;
       renewed.delete(tenantId);
-      if (damaged.has(tenantId)) return;
-      proved.add(tenantId);
-      rmSync(markOf(tenantId), { force: true });
+      if (!isDamaged) rmSync(markOf(fileOf(tenantId)), { force: true });
     });
     refuseForNow(BEING_RENEWED, 0);
   }
@@ -77,7 +74,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
   /** Reads a book through that may have crashed the server. */
   function checkBook(tenantId: string, book: SqliteLike): void {
     if (isReadable(book)) {
-      rmSync(markOf(tenantId), { force: true });
+      rmSync(markOf(fileOf(tenantId)), { force: true });
       mendIndexes(book);
       return;
     }
@@ -87,27 +84,27 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
   }
 
   function setAside(tenantId: string, name: string): void {
-    damaged.set(tenantId, name);
+    const file = fileOf(tenantId);
     try {
-      writeFileSync(markOf(tenantId), '');
+      writeFileSync(markOf(file), JSON.stringify({ name, state: stateOf(file) } satisfies Verdict));
     } catch {
-      // On a full disk it is found out anew after the next start.
+      // On a full disk it is found out anew at the next opening.
     }
     console.error(
-      `The book ${fileOf(tenantId)} is damaged and stays closed. Delete its files, the -wal one too, and put those of a copy there.`,
+      `The book ${file} is damaged and stays closed. Delete its files, the -wal one too, and put those of a copy there.`,
     );
   }
 
   return {
     refuseUnready(tenantId) {
-      const name = damaged.get(tenantId);
-      if (name !== undefined) refuseDamaged(name);
+      const verdict = readVerdict(fileOf(tenantId));
+      if (verdict) refuseDamaged(verdict.name);
       const done = renewed.get(tenantId);
       if (done !== undefined) refuseForNow(BEING_RENEWED, done);
     },
     makeReady(tenantId, book) {
       const file = fileOf(tenantId);
-      const isSuspect = !proved.has(tenantId) && (lastBook.before.includes(tenantId) || existsSync(markOf(tenantId)));
+      const isSuspect = existsSync(markOf(file));
       const isLarge = renewApart && statSync(file).size > LARGE;
       const isBehind = isLarge && !isUpToDate(book, steps);
       if (isBehind) needRoom(file, 0.5);
@@ -122,6 +119,28 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
       bringUpToDate(book, tenantId, steps);
     },
   };
+}
+
+/** What the mark beside a book says once it was read through: whose it is, and of which state of the file that holds. */
+interface Verdict {
+  readonly name: string;
+  readonly state: string;
+}
+
+/** Changes when somebody puts another file in its place. */
+function stateOf(file: string): string {
+  const { ino, size, mtimeMs } = statSync(file);
+  return `${ino} ${size} ${mtimeMs}`;
+}
+
+function readVerdict(file: string): Verdict | undefined {
+  try {
+    const verdict: Verdict = JSON.parse(readFileSync(markOf(file), 'utf8'));
+    return verdict.state === stateOf(file) ? verdict : undefined;
+  } catch {
+    // Mostly there is no mark. One without a verdict says that the book is still to be read through.
+    return undefined;
+  }
 }
 
 const BEING_RENEWED =

@@ -13,8 +13,10 @@ const PIECE = 128 * 1024;
 export function openReserve(path: string, isFree = hasRoom): () => void {
   const folder = dirname(path);
   const sizeOf = () => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-  let [whole, left] = [WHOLE, sizeOf()];
+  let whole = WHOLE;
   const makeRoom = () => {
+    // Another server may have used some of it.
+    let left = sizeOf();
     if (left < whole && isFree(folder, 4 * WHOLE)) {
       try {
         writeFileSync(path, Buffer.alloc(WHOLE, 1), { mode: 0o600 });

@@ -204,7 +204,7 @@ test('after an update a few large books are made ready at a time, beside the ser
     begun.push({ renewal, thread });
     return thread as Worker;
   };
-  const businesses = createBusinesses(folder, [], Date.now, renewApart);
+  const businesses = createBusinesses(folder, [], Date.now, { renewApart });
   const wait = expect.objectContaining({ status: 503, code: 'BOOK_RENEWED' });
   for (const id of [...ids, ...ids]) expect(() => businesses.openBusiness(id)).toThrow(wait);
   expect(begun.map(({ renewal }) => renewal.tenantId)).toEqual(ids.slice(0, 3));
