@@ -28,7 +28,14 @@ import {
   Reply,
   type Route,
 } from './route.ts';
-import { acceptedAnswer, noteRefusal, oneAtATime, type Submission } from './submissions.ts';
+import {
+  AcceptedMeanwhile,
+  type Answered,
+  acceptedAnswer,
+  noteRefusal,
+  oneAtATime,
+  type Submission,
+} from './submissions.ts';
 import type { Upload } from './uploads.ts';
 import type { AskedWrite } from './write-book.ts';
 import type { WritesApart } from './writes-apart.ts';
@@ -98,7 +105,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
   // A repeat gets its answer before anything is asked again: what was accepted stays accepted.
   const known = submission && acceptedAnswer(tenant.book, submission);
-  if (known) return new Reply(known.answer, { status: known.status });
+  if (known) return knownReply(known);
 
   let answer: Reply | undefined;
   const warnings: Call['warnings'] = [];
@@ -160,6 +167,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       throw error;
     }
   }).catch((error) => {
+    if (error instanceof AcceptedMeanwhile) return knownReply(error.accepted);
     const refusal = refusalOf(error);
     try {
       if (submission && !answer && isFinal(refusal)) noteRefusal(tenant.book, submission, refusal);
@@ -170,6 +178,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   });
 }
 
+const knownReply = ({ answer, status }: Answered) => new Reply(answer, { status });
 const jsonReply = (json: Buffer) => new Reply(json, { headers: { 'content-type': JSON_TYPE } });
 
 /** Books with more bytes hold some hundred thousand records. */

@@ -2,7 +2,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { settleMoves } from '../ledger/stock/late-costs.ts';
 import { passReviewed } from './command-reviews.ts';
 import { type Call, Reply } from './route.ts';
-import { bindAnswer, type Submission } from './submissions.ts';
+import { AcceptedMeanwhile, acceptedAnswer, bindAnswer, type Submission } from './submissions.ts';
 
 /** What the transaction of a write needs of its call. */
 export type WriteCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today' | 'session' | 'headers' | 'warnings'>;
@@ -14,6 +14,9 @@ export function commit<T>(
   work: () => T,
 ): { value: T; answer: Reply } {
   return book.transaction(() => {
+    // Another server may have worked on the very same until now.
+    const known = submission && acceptedAnswer(book, submission);
+    if (known) throw new AcceptedMeanwhile(known);
     const { commandReviewId } = headers;
     if (commandReviewId) passReviewed(book, commandReviewId, submission, call.now);
     const value = work();

@@ -4,7 +4,7 @@ import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
 import type { Phrase } from '../../public/shared/fill-message.ts';
 import { plainly } from '../../public/shared/reason-of.ts';
 import { NO_TAX_RULE } from '../../public/shared/unchecked-rate.ts';
-import { isPutOff, Refusal } from './refusal.ts';
+import { BEING_WRITTEN, isPutOff, Refusal } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
 export function answerError(error: unknown, request: FastifyRequest, answer: FastifyReply): void {
@@ -25,6 +25,7 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_BODY_TOO_LARGE: TOO_LARGE,
   ERR_WORKER_OUT_OF_MEMORY: TOO_LARGE,
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
+  SQLITE_BUSY: BEING_WRITTEN,
   SQLITE_FULL: FULL,
   // From the system, for files other than SQLite's.
   ENOSPC: FULL,

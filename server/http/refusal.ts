@@ -17,8 +17,22 @@ export class Refusal extends Error {
   }
 }
 
+const NOT_YET = 'BOOK_RENEWED';
+
+/** Refuses a book for as long as something works on it. `sentence` has a place for how far that is. */
+export function refuseForNow(sentence: string, done: number): never {
+  refuse(503, NOT_YET, [sentence, { percent: Math.floor(done * 100) }]);
+}
+
+/** While another thread or server writes to the book. */
+export const BEING_WRITTEN = new Refusal(503, NOT_YET, 'This is being saved. Wait a moment.');
+
 /** Whether a book only isn't ready yet, after an update or while a backup is brought back. Nothing has failed. */
-export const isPutOff = (error: unknown): boolean => error instanceof Refusal && error.code === 'BOOK_RENEWED';
+export const isPutOff = (error: unknown): boolean =>
+  (error instanceof Refusal && error.code === NOT_YET) || isBusy(error);
+
+/** Whether a write gave up waiting for that of another server. */
+export const isBusy = (error: unknown): boolean => (error as { code?: string }).code === 'SQLITE_BUSY';
 
 /** Ends work that nobody waits for any more, before it begins. Nobody hears this. */
 export function needAsker(isGone: () => boolean): void {

@@ -36,6 +36,16 @@ export function acceptedAnswer(book: SqliteLike, submission: Submission): Answer
   return { status: Number(row.status), answer: String(row.answer) };
 }
 
+/** Ends a write, with nothing written, that was accepted since it began. The answer is that of the accepted one. */
+export class AcceptedMeanwhile extends Error {
+  readonly accepted: Answered;
+
+  constructor(accepted: Answered) {
+    super('This was accepted meanwhile.');
+    this.accepted = accepted;
+  }
+}
+
 /** Binds the key; call it in the transaction of the write. */
 export function bindAnswer(book: SqliteLike, submission: Submission, accepted: Answered, now: Date): void {
   const { personId, key, method, path, body } = submission;

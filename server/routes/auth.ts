@@ -76,7 +76,7 @@ export default defineRoutes(
   }),
 
   post('/auth/signup', { who: 'anyone', body: newBusiness, ownWrites: true }, (call) =>
-    answerOnce(call.people, call.body, () => signUp(call)),
+    answerOnce(call, call.body, (keep) => signUp(call, keep)),
   ),
 
   post(
@@ -86,7 +86,7 @@ export default defineRoutes(
       const { people, body, headers, now } = call;
       checkPassphrase(body.new_password, body.email);
       const guess = people.tries.begin('recovery', normalEmail(body.email), headers.address, now);
-      const answer = await answerOnce(people, body, async () => {
+      const answer = await answerOnce(call, body, async (keep) => {
         const hash = await people.passwords.hash(body.new_password, askerOf(call, normalEmail(body.email), guess));
         return people.transaction(() => {
           const person = people.find(body);
@@ -96,7 +96,8 @@ export default defineRoutes(
           people.changePassword(person.id, hash);
           // Signs out everybody who knew the old password.
           people.sessions.endAll(person.id);
-          return signIn(call, person, { recovery_codes_remaining: people.secondStep.recoveryCodesLeft(person.id) });
+          const recovery_codes_remaining = people.secondStep.recoveryCodesLeft(person.id);
+          return keep(signIn(call, person, { recovery_codes_remaining }));
         });
       });
       guess.right();
@@ -143,7 +144,10 @@ export default defineRoutes(
   }),
 );
 
-async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBusiness> }): Promise<Reply> {
+async function signUp(
+  call: OpenCall & { readonly body: ReturnType<typeof newBusiness> },
+  keep: (answer: Reply) => Reply,
+): Promise<Reply> {
   const { people, businesses, body, headers, now } = call;
   checkPassphrase(body.password, body.email, body.shop_name);
   const begun = people.tries.begin('signup', '', headers.address, now);
@@ -168,7 +172,7 @@ async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBus
   return people.transaction(() => {
     const person = people.add(body.email, hash);
     people.join(person.id, tenantId, 'owner');
-    return signIn(call, person, { recovery_codes: people.secondStep.newRecoveryCodes(person.id) });
+    return keep(signIn(call, person, { recovery_codes: people.secondStep.newRecoveryCodes(person.id) }));
   });
 }
 

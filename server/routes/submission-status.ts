@@ -1,4 +1,5 @@
 import { record, text } from '../http/read.ts';
+import { isBusy } from '../http/refusal.ts';
 import { defineRoutes, post } from '../http/route.ts';
 import { acceptedAnswer, giveUp, isInWork, refusedAnswer } from '../http/submissions.ts';
 
@@ -16,9 +17,16 @@ const question = record({
 export default defineRoutes(
   post('/submission-status', { who: 'session', ownWrites: true, body: question }, ({ body, book, session, tenant }) => {
     const submission = { ...body, personId: session.personId };
+    const inProgress = { state: 'in_progress' };
+    try {
+      // Begins once the write of another server has ended: it may be the very one.
+      book.transaction(() => {});
+    } catch (error) {
+      if (isBusy(error)) return inProgress;
+    }
     const accepted = acceptedAnswer(book, submission);
     // A sending that is still in work may yet be accepted, whatever an earlier one was told.
-    if (!accepted && isInWork(tenant.id, submission)) return { state: 'in_progress' };
+    if (!accepted && isInWork(tenant.id, submission)) return inProgress;
     const answered = accepted ?? refusedAnswer(book, submission);
     if (!answered) return { state: 'missing' };
     return { state: 'completed', response_status: answered.status, response_body: JSON.parse(answered.answer) };

@@ -228,11 +228,12 @@ export default defineRoutes(
     },
   ),
 
-  post('/sync/events/ticket', { who: 'session' }, ({ session, now }) => ({ ticket: issueTicket(session, now) })),
+  post('/sync/events/ticket', { who: 'session' }, ({ session, now, people }) => ({
+    ticket: issueTicket(session, now, people.secrets),
+  })),
 
-  get('/sync/events', { who: 'anyone', query: record({ ticket: text(100) }) }, ({ query, now, people }) => {
-    const events =
-      openEvents(query.ticket, now, people.sessions) ?? refuse(403, 'TICKET_EXPIRED', 'Ask for a new ticket.');
+  get('/sync/events', { who: 'anyone', query: record({ ticket: text(500) }) }, ({ query, now, people }) => {
+    const events = openEvents(query.ticket, now, people) ?? refuse(403, 'TICKET_EXPIRED', 'Ask for a new ticket.');
     return new Reply(events, { headers: { 'content-type': 'text/event-stream; charset=utf-8' } });
   }),
 

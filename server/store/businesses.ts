@@ -7,7 +7,7 @@ import type { Worker } from 'node:worker_threads';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { openLines } from '../http/apart.ts';
-import { refuse } from '../http/refusal.ts';
+import { BEING_WRITTEN, refuse, refuseForNow } from '../http/refusal.ts';
 import { type BackupLink, type BackupOrder, draftOf, takeBackup } from '../ledger/backup/backup.ts';
 import { hearThread } from '../ledger/backup/thread.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
@@ -17,7 +17,7 @@ import { flushAlong } from './flush-along.ts';
 import { openLastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
 import { noteProgress, progressOf } from './progress.ts';
-import { createRenewals, refuseForNow } from './renewals.ts';
+import { createRenewals } from './renewals.ts';
 import { hasRoom, needBytes } from './room.ts';
 import { OWN_MIGRATIONS, type Renewal } from './up-to-date.ts';
 import { ALONE, markOf, workplaceOf } from './workplace.ts';
@@ -139,7 +139,7 @@ export function createBusinesses(
   };
   const refuseLent = (tenantId: string) => {
     refuseReplaced(tenantId);
-    if (lent.has(tenantId)) refuseForNow(BEING_WRITTEN, 0);
+    if (lent.has(tenantId)) throw BEING_WRITTEN;
   };
 
   const openBook = (tenantId: string) => {
@@ -303,7 +303,6 @@ function refuseBook(state: string): never {
   refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
 }
 
-const BEING_WRITTEN = 'This is being saved. Wait a moment.';
 const BEING_RESTORED = 'The backup is being brought back: {percent}% is done. Wait until the books are there again.';
 
 function readProfile(book: SqliteLike): BusinessProfile {

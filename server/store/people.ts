@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { type Choices, choicesMigration, createChoices } from './choices.ts';
+import { createFirstAnswers, type FirstAnswers, firstAnswersMigration } from './first-answers.ts';
 import { type Migration, migrate } from './migrations.ts';
 import type { Asker } from './password-line.ts';
 import { createPasswords, type PASSWORD_COST, type Passwords } from './passwords.ts';
@@ -35,6 +36,7 @@ export interface People {
   readonly serviceKeys: ServiceKeys;
   readonly webhooks: Webhooks;
   readonly choices: Choices;
+  readonly firstAnswers: FirstAnswers;
   /** Seals what a business's file holds but nobody may read from a copy of it. */
   readonly secrets: Secrets;
   /** Several changes that hold together or not at all. */
@@ -69,6 +71,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     webhookMakers,
     choicesMigration,
     endedSessions,
+    firstAnswersMigration,
   ]);
   const passwords = createPasswords(passwordCost);
   const secondStep = createSecondStep(file, secrets);
@@ -89,6 +92,7 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
     serviceKeys: createServiceKeys(file),
     webhooks: createWebhooks(file, secrets),
     choices: createChoices(file),
+    firstAnswers: createFirstAnswers(file, secrets),
     secrets,
     transaction: (work) => file.transaction(work),
     add(email, passwordHash, setBy) {

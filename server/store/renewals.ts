@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
-import { refuse } from '../http/refusal.ts';
+import { refuse, refuseForNow } from '../http/refusal.ts';
 import { flushAlong } from './flush-along.ts';
 import type { LastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
@@ -145,11 +145,6 @@ function readVerdict(file: string): Verdict | undefined {
 
 const BEING_RENEWED =
   'The books are being made ready: {percent}% is done. The till goes on without them, and nothing is lost.';
-
-/** Refuses a book for as long as something works on it. `sentence` has a place for how far that is. */
-export function refuseForNow(sentence: string, done: number): never {
-  refuse(503, 'BOOK_RENEWED', [sentence, { percent: Math.floor(done * 100) }]);
-}
 
 function refuseDamaged(name: string): never {
   refuse(503, 'BOOK_DAMAGED', [

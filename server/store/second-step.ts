@@ -120,20 +120,22 @@ export function createSecondStep(file: SqliteLike, secrets: Secrets): SecondStep
       return true;
     },
     disable: (personId) => file.run('DELETE FROM authenticators WHERE person_id = ?', [personId]),
-    judge(personId, code, now, again = null) {
-      const { secret, last_step: last } = authenticator(personId);
-      const newest = TOTP.counter({ timestamp: now.getTime() }) + 1;
-      const used = Number(last ?? 0);
-      // A later step was noted while the server's clock ran ahead. It would refuse every code until that time.
-      const lastStep = used > newest ? 0 : used;
-      const step = stepOf(secret, code, now, again === lastStep ? lastStep - 1 : lastStep);
-      if (step !== undefined) {
-        file.run('UPDATE authenticators SET last_step = ? WHERE person_id = ?', [step, personId]);
-        return { step };
-      }
-      const left = spendRecoveryCode(personId, code);
-      return left === undefined ? undefined : { recoveryCodesLeft: left };
-    },
+    // Whole: two servers may get the same code at once.
+    judge: (personId, code, now, again = null) =>
+      file.transaction(() => {
+        const { secret, last_step: last } = authenticator(personId);
+        const newest = TOTP.counter({ timestamp: now.getTime() }) + 1;
+        const used = Number(last ?? 0);
+        // A later step was noted while the server's clock ran ahead. It would refuse every code until that time.
+        const lastStep = used > newest ? 0 : used;
+        const step = stepOf(secret, code, now, again === lastStep ? lastStep - 1 : lastStep);
+        if (step !== undefined) {
+          file.run('UPDATE authenticators SET last_step = ? WHERE person_id = ?', [step, personId]);
+          return { step };
+        }
+        const left = spendRecoveryCode(personId, code);
+        return left === undefined ? undefined : { recoveryCodesLeft: left };
+      }),
     voidRecoveryCodes,
     newRecoveryCodes(personId) {
       const codes = Array.from({ length: CODES_ON_A_SHEET }, newRecoveryCode);

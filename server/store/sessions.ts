@@ -34,7 +34,7 @@ export interface Sessions {
   /** The session of a token, if it still holds: not ended, used in the last 30 days, its person still in the business. */
   find(token: string, now: Date): Session | undefined;
   /** Whether it still holds, in the same business. Asking doesn't count as using it. */
-  holds(session: Session): boolean;
+  holds(session: Pick<Session, 'id' | 'tenantId'>): boolean;
   end(session: Session): void;
   endAll(personId: string): void;
   /** Whom the token belonged to, if somebody has ended its session from elsewhere: whoever has the device may not go on with it. */

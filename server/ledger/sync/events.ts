@@ -1,10 +1,18 @@
 import { PassThrough, type Readable } from 'node:stream';
-import { newToken } from '../../store/secrets.ts';
-import type { Session, Sessions } from '../../store/sessions.ts';
+import type { People } from '../../store/people.ts';
+import type { Secrets } from '../../store/secrets.ts';
+import type { Session } from '../../store/sessions.ts';
 import { listen } from './listeners.ts';
 
-/** Tickets that nobody has used yet, with the session that asked and the moment at which each ends. */
-const tickets = new Map<string, { readonly session: Session; readonly ends: number }>();
+type Listener = Pick<Session, 'id' | 'tenantId'>;
+
+/** What a ticket says to a server: for whom it opens a stream, and until when. To everybody else it says nothing. */
+interface Ticket extends Listener {
+  readonly ends: number;
+}
+
+/** Tickets that were used here and would still hold. */
+const used = new Map<string, number>();
 
 const TICKET_HOLDS_MS = 30_000;
 /** Proxies and phones close a line on which nothing moves, and a page that hears nothing opens another one. */
@@ -12,14 +20,20 @@ const SIGN_OF_LIFE_MS = 25_000;
 const SIGN_OF_LIFE = 'event: alive\ndata: {}\n\n';
 
 /** Opens one stream, once: an address with a ticket gives nothing away when it is seen later. */
-export function issueTicket(session: Session, now: Date): string {
-  for (const [ticket, { ends }] of tickets) {
-    if (ends > now.getTime()) break;
-    tickets.delete(ticket);
+export const issueTicket = ({ id, tenantId }: Listener, now: Date, secrets: Secrets): string =>
+  secrets.seal(JSON.stringify({ id, tenantId, ends: now.getTime() + TICKET_HOLDS_MS } satisfies Ticket));
+
+function takeTicket(text: string, now: Date, secrets: Secrets): Listener | undefined {
+  for (const [ticket, ends] of used) if (ends <= now.getTime()) used.delete(ticket);
+  try {
+    const ticket: Ticket = JSON.parse(secrets.open(text));
+    if (used.has(text) || !(ticket.ends > now.getTime())) return undefined;
+    used.set(text, ticket.ends);
+    return ticket;
+  } catch {
+    // Somebody made it up.
+    return undefined;
   }
-  const ticket = newToken();
-  tickets.set(ticket, { session, ends: now.getTime() + TICKET_HOLDS_MS });
-  return ticket;
 }
 
 /** More than somebody has tabs. The oldest makes room: its end may have gone unheard on a line that broke. */
@@ -36,19 +50,17 @@ interface Line {
  * A stream of events that says when something changed, not what; nothing for a ticket that doesn't hold. It ends with the
  * session, or when that moves to another business.
  */
-export function openEvents(ticket: string, now: Date, { holds }: Sessions): Readable | undefined {
-  const known = tickets.get(ticket);
-  tickets.delete(ticket);
-  if (!known || known.ends <= now.getTime()) return undefined;
+export function openEvents(ticket: string, now: Date, { sessions, secrets }: People): Readable | undefined {
+  const session = takeTicket(ticket, now, secrets);
+  if (!session) return undefined;
   const stream = new PassThrough();
   stream.write(SIGN_OF_LIFE);
-  const { session } = known;
   const name = `${session.id} ${session.tenantId}`;
   const line =
     lines.get(name) ??
     openLine(
       session,
-      () => holds(session),
+      () => sessions.holds(session),
       () => lines.delete(name),
     );
   lines.set(name, line);
@@ -56,7 +68,7 @@ export function openEvents(ticket: string, now: Date, { holds }: Sessions): Read
   return stream;
 }
 
-function openLine({ tenantId }: Session, holds: () => boolean, close: () => void): Line {
+function openLine({ tenantId }: Listener, holds: () => boolean, close: () => void): Line {
   const streams = new Set<PassThrough>();
   const say = (words: string) => {
     const isHeld = holds();
