@@ -1,3 +1,4 @@
+import { hasLongText } from '../shared/text-lengths.ts';
 import { insert } from './insert.ts';
 import type { DeviceIdentity, MutationSpec, OutboxOperation, ServerRowApplier } from './open-book.ts';
 import { OutboxError } from './outbox-error.ts';
@@ -11,6 +12,9 @@ interface Signature {
   schemaVersion: number;
 }
 
+/** The server would refuse it. Said here, whoever typed it shortens it at once. */
+const TOO_LONG = 'One of the texts has more than 10,000 characters. Shorten it, then save again.';
+
 /** Writes a record and its place in the upload queue in one transaction: neither is ever there without the other. */
 export function writeAndQueue(
   db: SqliteLike,
@@ -18,6 +22,7 @@ export function writeAndQueue(
   { entityType, entityId, operationType, payload, apply }: MutationSpec,
   { opId, hlc, engineVersion, schemaVersion }: Signature,
 ): OutboxOperation {
+  if (hasLongText(payload)) throw new OutboxError('TEXT_TOO_LONG', TOO_LONG);
   const operation: OutboxOperation = {
     op_id: opId,
     tenant_id: tenantId,

@@ -7,6 +7,7 @@ import { purchaseFromPayload } from '../../../packages/database/offline/purchase
 import type { OperationType } from '../../../packages/database/open-book.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
+import { mostOf } from '../../../packages/shared/text-lengths.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { isGivenCode } from '../../../public/shared/own-codes.ts';
 import { mayDo } from '../../business/access.ts';
@@ -94,11 +95,16 @@ const onlyNew = (
 });
 
 const note = optional(text(500));
-const name = optional(text(200, { min: 1 }));
+const name = optional(text(mostOf('name'), { min: 1 }));
+
+const MOST_FIELDS = 100;
 
 const stamps: Reader<Readonly<Record<string, HlcStamp>>> = (value) => {
   if (typeof value !== 'object' || value === null) throw new Misfit('must be stamps by field');
-  const entries = Object.entries(value).map(([field, at]) => {
+  // The book keeps them, and tells them to all devices.
+  const given = Object.entries(value).filter(([field]) => /^\w{1,40}$/.test(field));
+  if (given.length > MOST_FIELDS) throw new Misfit('must be stamps by field');
+  const entries = given.map(([field, at]) => {
     const stamp = decodeHlc(String(at));
     if (!stamp) throw new Misfit('must be a clock stamp', [field]);
     return [field, stamp] as const;
@@ -131,8 +137,8 @@ const product = record({
 
 const employee = record({
   employee_no: text(40, { min: 1 }),
-  name: text(200, { min: 1 }),
-  job_title: optional(text(120)),
+  name: text(mostOf('name'), { min: 1 }),
+  job_title: optional(text(mostOf('job_title'))),
   hire_date: day,
   base_salary_minor: whole(),
   allowance_minor: whole(),
@@ -140,7 +146,7 @@ const employee = record({
 });
 
 const asset = record({
-  name: text(200, { min: 1 }),
+  name: text(mostOf('name'), { min: 1 }),
   category: optional(text(120)),
   acquisition_date: day,
   cost_minor: whole(),

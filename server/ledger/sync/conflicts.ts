@@ -1,5 +1,6 @@
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { shortened } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { mayDo, mayView } from '../../business/access.ts';
 import { type Refusal, refuse } from '../../http/refusal.ts';
@@ -18,12 +19,20 @@ export const SETTLING = 'tools.conflicts.edit';
 /** What a person decides about a refused operation: the server's state holds, or the change is dropped. */
 export type Decision = 'accepted' | 'ignored';
 
-/** Keeps a refused operation for a person to look at; once, however often the device sends it. */
+/** A sale of 2,000 lines takes half of it. Of a longer operation only the refusal is kept: the device still has the rest. */
+const LONGEST = 1024 * 1024;
+
+/**
+ * Keeps a refused operation for a person to look at; once, however often the device sends it. Too long texts are kept with their
+ * beginnings, so that it can be posted after all.
+ */
 export function openConflict(call: Call, operation: Operation, { code, message }: Refusal): void {
   const { op_id, entity_type = '', hlc = '' } = operation;
   // The clock of a device may run ahead, by any number of years.
   const entered = new Date(Math.min(decodeHlc(hlc)?.physical ?? 0, call.now.getTime()));
-  const kept = forgetErased(call, JSON.stringify(operation), entered);
+  const whole = JSON.stringify(shortened(operation));
+  const sent = whole.length > LONGEST ? JSON.stringify({ ...operation, payload: undefined }) : whole;
+  const kept = forgetErased(call, sent, entered);
   call.book.run(
     `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, code, server_message, created_at)
      VALUES (?, ?, ?, 'rejected', ?, ?, ?, ?)
@@ -70,7 +79,7 @@ export const isTaken = (call: Call, id: string): boolean => findConflict(call, i
 /** The operation as the device sent it, to try it again; none when the conflict is settled. */
 export function refusedOperation(call: Call, id: string): Operation | undefined {
   const { operation, resolved_at } = findConflict(call, id);
-  return resolved_at === null ? JSON.parse(String(operation)) : undefined;
+  return resolved_at === null ? readOperation(operation) : undefined;
 }
 
 /** The documents that devices make without a connection, each with the field that has its day. */
@@ -132,6 +141,14 @@ function findConflict({ book }: Call, id: string) {
   return row ?? refuse(404, 'CONFLICT_NOT_FOUND', 'There is no such conflict.');
 }
 
+/**
+ * A record whose members are called like this can't become text, and whatever tells or compares it would fail. No device sends
+ * such a thing by itself.
+ */
+const UNTELLABLE = ['toString', 'valueOf'];
+const readOperation = (stored: unknown): Operation =>
+  JSON.parse(String(stored), (name, value) => (UNTELLABLE.includes(name) ? undefined : value));
+
 const recordOrNone = (payload: unknown) => (isRecord(payload) ? payload : {});
 
 /** Whose it is, and how much: a payment has no number yet by which anybody would know it. */
@@ -159,7 +176,7 @@ const debitOf = ({ lines }: Readonly<Record<string, unknown>>) =>
 /** What was refused is told to those who may see such records. */
 function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
   const { tenant, role, today } = call;
-  const refused: Operation = JSON.parse(String(operation));
+  const refused = readOperation(operation);
   const { payload = null } = refused;
   const path = APPLIERS[String(conflict.entity_type)]?.path;
   const isShown = path ? mayView(tenant, role, path, payload) : role === 'owner';

@@ -1,4 +1,5 @@
 import type { OperationType } from '../../../packages/database/open-book.ts';
+import { hasLongText } from '../../../packages/shared/text-lengths.ts';
 import type { SyncResult } from '../../../packages/sync/wire.ts';
 import { checkAccess } from '../../business/access.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -109,12 +110,16 @@ function noteAuthor(call: Call, operation: Operation, { entityId }: Outcome): vo
   recordChange(call, { entity, id: entityId ?? entity_id, action: 'post', ...(after && { after }) });
 }
 
+const TOO_LONG =
+  'One of its texts has more than 10,000 characters. Press Retry: it is posted with the beginning of that text.';
+
 function apply(call: Call, operation: Operation): Outcome {
   const { entity_type: kind = '', entity_id: id, operation_type: type, payload, hlc } = operation;
   const applier = Object.hasOwn(APPLIERS, kind) ? APPLIERS[kind] : undefined;
   if (!applier) refuse(422, 'KIND_UNKNOWN', ['This server keeps no records of the kind "{kind}".', { kind: [kind] }]);
   if (!id) refuse(422, 'ENTITY_ID_MISSING', 'The change does not say which record it concerns.');
   if (!type || !payload || !hlc) refuse(422, 'OPERATION_UNREADABLE', 'The content of the change cannot be read.');
+  if (hasLongText(payload)) refuse(422, 'TEXT_TOO_LONG', TOO_LONG);
   // A push needs the rights of the requests that would do the same.
   const [method, path] =
     type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type Answer, type Client, test } from '../harness.ts';
 import { expectAgreement } from '../proved.ts';
 import { device, openShop, purchaseOf } from './device.ts';
@@ -649,4 +650,86 @@ test('what a device spent or received through accounts before it heard that they
   expect(balances).toEqual(expect.arrayContaining(['Tea 7.00', 'Fuel 4.00', 'Gifts 2.00', 'Savings 5.00']));
   // It was the main account at a bank. What others pay by bank must not go there again.
   expect(await owner.get('/bank-accounts')).toMatchObject([{ name: 'Savings', is_main: false }]);
+});
+
+test('a text that is too long is said, and posted with its beginning once somebody presses Retry', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, rice } = await openShop(owner);
+  const lines = [
+    { account_code: '1000', debit_minor: 500 },
+    { account_code: '4000', credit_minor: 500 },
+  ];
+  const entry = {
+    id: uuidv7(),
+    entry_date: '2026-03-10',
+    currency: 'PKR',
+    memo: `Rent ${'m'.repeat(3_000_000)}`,
+    lines,
+  };
+  const written = till.operation('journal_entry', entry);
+  const renamed = till.operation('product', { id: rice, sku: 'RICE', name: `Rice ${'r'.repeat(300)}` });
+  expect((await till.push([written, renamed])).results).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
+  const conflicts: Answer[] = (await owner.get('/sync/conflicts')).conflicts;
+  expect(JSON.stringify(conflicts).length).toBeLessThan(20_000);
+  expect(conflicts.find(({ op_id }) => op_id === written.op_id)).toMatchObject({
+    code: 'TEXT_TOO_LONG',
+    amount: '5.00',
+  });
+  for (const { id } of conflicts) {
+    expect(await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'retry' })).toMatchObject({
+      resolution: 'retry',
+    });
+  }
+  expect((await owner.get(`/journal/${entry.id}`)).memo).toHaveLength(10_000);
+  expect((await till.push([written, renamed])).results).toMatchObject([
+    { status: 'duplicate' },
+    { status: 'duplicate' },
+  ]);
+});
+
+test('whatever a refused upload holds, people can read what was refused', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const strange: unknown[] = [{ toString: 1 }, [{ valueOf: 1, toString: 1 }], {}, [], -1, '', null, true, 1e300];
+  const fields = [
+    ...[
+      'customer_id',
+      'party_id',
+      'sale_date',
+      'entry_date',
+      'amount_minor',
+      'client_computed',
+      'total_minor',
+      'lines',
+    ],
+    ...['items', 'id', 'notes', 'currency', 'memo', 'party_type', 'direction', 'sale_id'],
+  ];
+  const kinds = [
+    'sale',
+    'payment',
+    'journal_entry',
+    'party',
+    'return',
+    'delivery_challan',
+    'opening_stock',
+    'unheard of',
+  ];
+  const all = kinds.flatMap((kind) =>
+    strange.map((value) => ({
+      ...till.operation(kind, { ...sale('500'), ...Object.fromEntries(fields.map((field) => [field, value])) }),
+      entity_id: uuidv7(),
+    })),
+  );
+  const lines = [{ debit_minor: { toString: 1, valueOf: 1 } }, null, 1];
+  const single = [{ customer_id: { toString: 1 } }, { lines }].map((more) => till.operation('sale', sale('500', more)));
+  const inText = {
+    ...till.operation('sale', sale('500')),
+    payload: '{"customer_id":{"toString":1},"__proto__":{"a":1}}',
+  };
+  await till.push([...all, ...single, inText]);
+  const { total } = await owner.get('/sync/conflicts');
+  expect(total).toBeGreaterThan(all.length / 2);
+  for (let offset = 0; offset < total; offset += 50) await owner.get(`/sync/conflicts?offset=${offset}`);
 });
