@@ -1,4 +1,4 @@
-import { rmSync, truncateSync } from 'node:fs';
+import { rmSync, statSync, truncateSync } from 'node:fs';
 import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
 import { callLibrary } from './end-thread.ts';
@@ -6,6 +6,22 @@ import { callLibrary } from './end-thread.ts';
 const STATEMENTS_KEPT = 500;
 /** How many kilobytes of a book stay in memory: the parts of a large one that every posting touches. */
 const CACHE = 32_000;
+
+/** A setting in whole units, such as megabytes; without one that can be read, the usual. */
+const setting = (name: string, usual: number): number => Math.floor(Number(process.env[name])) || usual;
+
+const MB = 1024 * 1024;
+const PAGE = 4096;
+/** How large a book may become, so that nobody fills the disk for all others. */
+const LARGEST = setting('ZARLEN_BOOK_MB', 10_240) * MB;
+/** What SQLite may take of this process's memory. Whatever needs more fails alone; without a limit, the process would end. */
+const MEMORY = setting('ZARLEN_MEMORY_MB', 2048) * MB;
+/** From the last one on, open books give their caches to what is asked. Full of caches, the memory would refuse the next book. */
+const LIMITS = `
+      PRAGMA max_page_count = ${LARGEST / PAGE};
+      PRAGMA hard_heap_limit = ${MEMORY};
+      PRAGMA soft_heap_limit = ${MEMORY * 0.75};`;
+
 /** How long a write waits for one of another thread. */
 export const BUSY_MS = 5000;
 
@@ -34,11 +50,19 @@ export function dropPassing(path: string): void {
  */
 export function openSqlite(path: string, enter?: () => void, safety = LASTING): SqliteLike {
   const file = callLibrary(() => new Database(path));
-  const execute = (sql: string) => callLibrary(() => file.exec(sql));
+  const call = <T>(work: () => T): T => {
+    try {
+      return callLibrary(work);
+    } catch (error) {
+      throw isFull(error) && isLargest(path) ? Object.assign(error, { code: 'BOOK_FULL' }) : error;
+    }
+  };
+  const execute = (sql: string) => call(() => file.exec(sql));
   const isWriting = () => callLibrary(() => file.inTransaction);
   try {
     execute(`
       ${safety}
+      ${LIMITS}
       PRAGMA foreign_keys = ON;
       PRAGMA busy_timeout = ${BUSY_MS};
       PRAGMA cache_size = -${CACHE};`);
@@ -80,7 +104,7 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
     run(sql, params = []) {
       needWhole();
       const { statement } = prepared(sql);
-      callLibrary(() => statement.run(bound(params)));
+      call(() => statement.run(bound(params)));
     },
     get(sql, params = []) {
       const { statement, columns } = prepared(sql);
@@ -145,6 +169,12 @@ export function openSnapshot(path: string): SqliteLike {
   file.get('SELECT 1 FROM sqlite_schema');
   return file;
 }
+
+const isFull = (error: unknown): error is Error =>
+  error instanceof Error && 'code' in error && error.code === 'SQLITE_FULL';
+
+/** SQLite says the same of a full disk. What was to be written is taken back, so the file is somewhat smaller than it may be. */
+const isLargest = (path: string) => 2 * (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > LARGEST;
 
 interface Prepared {
   readonly statement: Database.Statement;

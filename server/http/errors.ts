@@ -20,6 +20,17 @@ const TOO_LARGE = new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one r
 /** Doesn't say that nothing was saved: an earlier sending of the same may have been. The page knows that, and says it. */
 const FULL = new Refusal(503, 'STORAGE_FULL', "The server's disk is full. Free some space there, then try again.");
 
+const BOOK_FULL = new Refusal(
+  503,
+  'BOOK_FULL',
+  'The books of this business have become as large as this server allows. You can still read them, export them and make a backup. Ask whoever runs the server for more room.',
+);
+const MEMORY_FULL = new Refusal(
+  503,
+  'MEMORY_FULL',
+  'This needs more memory than the server has at this moment. Ask for less at once, or try again in a minute.',
+);
+
 /** What the web framework, SQLite and the system say by code, in our words. */
 const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_BODY_TOO_LARGE: TOO_LARGE,
@@ -27,6 +38,8 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
   SQLITE_BUSY: BEING_WRITTEN,
   SQLITE_FULL: FULL,
+  BOOK_FULL,
+  SQLITE_NOMEM: MEMORY_FULL,
   // From the system, for files other than SQLite's.
   ENOSPC: FULL,
   EDQUOT: FULL,

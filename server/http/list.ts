@@ -1,4 +1,5 @@
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { LONGEST_TEXT } from '../../packages/shared/text-lengths.ts';
 import { searchedText, textFinder } from '../../public/shared/search-text.ts';
 import { day, digits, oneOf, optional, record, text } from './read.ts';
 import type { Call, ReadCall, Reader } from './route.ts';
@@ -44,15 +45,32 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     return isNamed ? [`${all} AND r.tenant_id = ?`, tenant.id] : [all];
   }
 
+  /** The rows some thousand at a time, as `rowid` counts them. */
+  function* partsOf({ book }: ListCall): Generator<Condition> {
+    const next = `SELECT MIN(rowid) AS first FROM ${table} WHERE rowid > ?`;
+    for (let last = -1, first: SqlValue | undefined; ; last = Number(first) + AT_ONCE) {
+      first = book.get(next, [last])?.first;
+      if (first == null) return;
+      yield ['r.rowid BETWEEN ? AND ?', first, Number(first) + AT_ONCE];
+    }
+  }
+
   /** SQLite ignores the case of English letters only, so texts with other letters are searched here. */
   function textCondition(call: ListCall, q: string): Condition {
     const [wanted, holds] = [searchedText(q), textFinder(q)];
     const [all, ...business] = texts ? [`FROM ${texts} r WHERE true`] : source(call);
     const [key, searched] = texts ? ['r.id', 'r.text'] : ['r.rowid', joined];
-    // As one text, which the library hands over three times as quickly as the rows.
-    const read = `SELECT json_group_array(json_array(${key}, ${searched})) AS texts ${all} AND ${searched} GLOB '*[^ -~]*'`;
-    const others: [key: SqlValue, text: string][] = JSON.parse(String(call.book.get(read, business)?.texts));
-    const found = others.filter(([, text]) => holds(text)).map(([key]) => key);
+    const found: SqlValue[] = [];
+    for (const [part, ...ends] of texts ? [['true'] as const] : partsOf(call)) {
+      // As one text, which the library hands over three times as quickly as the rows. All of them together may be too long for one.
+      const read = call.book.get(
+        `SELECT json_group_array(json_array(${key}, substr(${searched}, 1, ${LONGEST_TEXT}))) AS texts
+         ${all} AND ${part} AND ${searched} GLOB '*[^ -~]*'`,
+        [...business, ...ends],
+      );
+      const others: [key: SqlValue, text: string][] = JSON.parse(String(read?.texts));
+      for (const [key, text] of others) if (holds(text)) found.push(key);
+    }
     const values = [`%${wanted.replace(/[\\%_]/g, '\\$&')}%`, JSON.stringify(found)];
     const isLike = `${searched} LIKE ? ESCAPE '\\'`;
     const isOther = 'SELECT value FROM json_each(?)';
@@ -219,6 +237,7 @@ export type Condition = readonly [sql: string, ...values: SqlValue[]];
 
 const size = digits({ min: 1, max: 5000 });
 const LATEST = 1000;
+const AT_ONCE = 5000;
 /** Up to so many records are read in the thread that posts. Longer lists would hold up the tills. */
 export const FEW = 100;
 /** For a list with a day that is wanted whole. */
