@@ -6,6 +6,7 @@ import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { answerAnew, refusedWith } from '../http/submissions.ts';
 import { type Brought, movesAlike, watchMoney } from '../ledger/money/moved-money.ts';
+import { isCountedSince } from '../ledger/stock/counted-since.ts';
 import { needsThread } from '../ledger/stock/patience.ts';
 import { wake } from '../ledger/sync/listeners.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -218,6 +219,9 @@ const PAYMENTS_SINCE =
   'What was paid for this has changed since it was asked. Reject it, so that whoever asked looks at it again.';
 
 /** What whoever decides reads where the books have changed meanwhile: they have neither a date nor payments to choose. */
+const COUNTED_SINCE =
+  'These goods were counted since it was asked. Reject it, so that whoever asked says whether the stock stays as it was counted.';
+
 const CHANGED_SINCE: Readonly<Record<string, string>> = {
   PERIOD_CLOSED:
     'The period for which this was asked is closed. Reject it, so that it is entered again with a date in an open period.',
@@ -237,9 +241,11 @@ export function approve(call: Call, id: string, readDate?: string | null): unkno
     return call.write(() => {
       // Whoever approves reads the day on which it counts, whatever it was when it was asked for.
       const body = { ...JSON.parse(String(held.body)), expected_reversal_date: undefined };
-      const { value: answer, brought } = watchMoney(call, () =>
-        work({ ...call, params: JSON.parse(String(held.params)), body }),
-      );
+      const params = JSON.parse(String(held.params));
+      if (params.id && body.keeps_count === undefined && isCountedSince(call, params.id)) {
+        refuse(409, 'COUNTED_SINCE', COUNTED_SINCE);
+      }
+      const { value: answer, brought } = watchMoney(call, () => work({ ...call, params, body }));
       now = brought;
       needAsRead(held, brought, readDate);
       const told = JSON.stringify(answer);

@@ -1,13 +1,14 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, id, list, optional, record, text } from '../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import { reverseChallan } from '../ledger/sales/order-deliveries.ts';
 import { CHALLANS, mayDispatch, postChallan, readChallan, withoutCosts } from '../ledger/stock/challans.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Notes that travel with goods. */
@@ -41,10 +42,10 @@ export default defineRoutes(
 
   post(
     '/delivery-challans/:id/reverse',
-    { body: record({ id: optional(id), reason: optional(text(2000)) }) },
+    { body: record({ id: optional(id), reason: optional(text(2000)), keeps_count: optional(flag) }) },
     correction('/delivery-challans/:id/reverse', (call) => {
       const { id: reversalId, reason: memo } = call.body;
-      const voided = reverseChallan(call, call.params.id, { reversalId, memo });
+      const voided = keepingCounts(call, () => reverseChallan(call, call.params.id, { reversalId, memo }));
       if (!voided.replayed) recordChange(call, { entity: 'delivery_challan', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
     }),

@@ -21,6 +21,7 @@ import {
   releaseProductionOrder,
 } from '../ledger/production/production-orders.ts';
 import { exact, exactAboveZero, minor } from '../ledger/read-amounts.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What is being made, and what it costs. */
@@ -78,7 +79,12 @@ const completion = record({
 
 const closing = record({ id: optional(id), spoilt_qty: optional(exact(4)) });
 
-const reversal = record({ id: optional(id), reason: text(500, { min: 8 }), expected_reversal_date: optional(day) });
+const reversal = record({
+  id: optional(id),
+  reason: text(500, { min: 8 }),
+  expected_reversal_date: optional(day),
+  keeps_count: optional(flag),
+});
 
 export default defineRoutes(
   get('/production-orders', { query: PRODUCTION_ORDERS.query }, (call) => PRODUCTION_ORDERS.list(call, call.query)),
@@ -150,7 +156,7 @@ export default defineRoutes(
   post('/production-completions/:id/reverse', { body: reversal }, (call) => {
     const { id: reversalId = uuidv7(), reason, expected_reversal_date: expected } = call.body;
     needReversalDay(reversalDay(call, String(findCompletion(call, call.params.id).completed_date)), expected);
-    return reverseCompletion(call, call.params.id, reversalId, reason.trim());
+    return keepingCounts(call, () => reverseCompletion(call, call.params.id, reversalId, reason.trim()));
   }),
 );
 

@@ -15,7 +15,7 @@ import { documentPayment, partId, payDocument } from '../ledger/money/split-paym
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
-import { keepingCounts, miscountedBy } from '../ledger/stock/late-moves.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -46,7 +46,6 @@ export default defineRoutes(
   get('/purchases/:id', (call) => ({
     ...readPurchase(call, call.params.id),
     came_since: cameSince(call, call.params.id),
-    is_counted_since: miscountedBy(call, 'purchase', call.params.id).length > 0,
   })),
 
   post('/purchases', { body: purchaseBody }, (call) => {
@@ -85,7 +84,7 @@ export default defineRoutes(
     '/purchases/:id/reverse',
     { body: reversal, readsAll: true },
     correction('/purchases/:id/reverse', (call) => {
-      return tellReversal(reversePurchase(call, call.params.id, call.body), call.body.id);
+      return tellReversal(reversePurchase(call), call.body.id);
     }),
   ),
 
@@ -95,7 +94,7 @@ export default defineRoutes(
     correction('/purchases/:id/reverse-services', (call) => {
       const { items, status } = readPurchase(call, call.params.id);
       if (status === 'posted') untouchedGoods(call, 'purchase', call.params.id);
-      const voided = reversePurchase(call, call.params.id, call.body);
+      const voided = reversePurchase(call);
       return {
         ...tellReversal(voided, call.body.id),
         entry_id: voided.reversalIds[0],
@@ -105,13 +104,18 @@ export default defineRoutes(
   ),
 );
 
-function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof reversal>) {
+type ReversalCall = Call & { readonly params: { readonly id: string }; readonly body: ReturnType<typeof reversal> };
+
+function reversePurchase(call: ReversalCall) {
+  const { body } = call;
+  const { id: purchaseId } = call.params;
   const { id: reversalId, reason: memo, with_payments: withPayments, expected_payments: seenPayments } = body;
   const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
   needReversalDay(reversalDay(call, day), body.expected_reversal_date);
   if (body.replaced_by) keepReplacement(call, purchaseId, body.replaced_by);
-  const takeBack = () => reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments });
-  const voided = body.keeps_count ? keepingCounts(call, 'purchase', purchaseId, takeBack) : takeBack();
+  const voided = keepingCounts(call, () =>
+    reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments }),
+  );
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;
 }

@@ -15,6 +15,7 @@ import {
   readReturn,
   reverseReturn,
 } from '../ledger/sales/returns.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Goods that come back from customers and go back to suppliers. */
@@ -26,7 +27,7 @@ const goods = {
   items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 }),
 };
 const fromCustomer = record({ ...goods, sale_id: id, cash_account_id: optional(id), is_spoilt: optional(flag) });
-const reversal = record({ id: optional(id), reason: optional(text(2000)) });
+const reversal = record({ id: optional(id), reason: optional(text(2000)), keeps_count: optional(flag) });
 
 /** Customers' and suppliers' returns stand in one list, under two paths. */
 const reversalOf = (path: '/returns/:id/reverse' | '/purchase-returns/:id/reverse') =>
@@ -35,7 +36,7 @@ const reversalOf = (path: '/returns/:id/reverse' | '/purchase-returns/:id/revers
     { body: reversal },
     correction(path, (call) => {
       const { id: reversalId, reason: memo } = call.body;
-      const voided = reverseReturn(call, call.params.id, { reversalId, memo });
+      const voided = keepingCounts(call, () => reverseReturn(call, call.params.id, { reversalId, memo }));
       if (!voided.replayed) recordChange(call, { entity: 'return', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
     }),

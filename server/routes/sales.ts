@@ -14,7 +14,7 @@ import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
 import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
-import { keepingCounts, miscountedBy } from '../ledger/stock/late-moves.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was sold: at the till, by the sale form and on devices. */
@@ -31,8 +31,7 @@ const reversal = record({
 
 /** A sale with what its customer owes in all, for whoever may know: less than the sale when they have paid ahead. */
 function one(call: Call & { readonly params: { readonly id: string } }) {
-  const is_counted_since = miscountedBy(call, 'sale', call.params.id).length > 0;
-  const sale = { ...readSale(call, call.params.id), is_counted_since };
+  const sale = readSale(call, call.params.id);
   const id = sale.customer_id && String(sale.customer_id);
   if (!id || !mayRead(call, '/customers')) return sale;
   return { ...sale, customer_balance_exact: majorText(call, partyBalances(call, 'customer', id).get(id) ?? 0n) };
@@ -68,9 +67,9 @@ export default defineRoutes(
       const { id: reversalId, reason: memo, with_payments: withPayments, expected_payments: seenPayments } = call.body;
       const day = String(findDocument(call, 'sale', call.params.id)?.sale_date);
       needReversalDay(reversalDay(call, day), call.body.expected_reversal_date);
-      const takeBack = () =>
-        reverseTrade(call, 'sale', call.params.id, { reversalId, memo, withPayments, seenPayments });
-      const voided = call.body.keeps_count ? keepingCounts(call, 'sale', call.params.id, takeBack) : takeBack();
+      const voided = keepingCounts(call, () =>
+        reverseTrade(call, 'sale', call.params.id, { reversalId, memo, withPayments, seenPayments }),
+      );
       if (!voided.replayed) recordChange(call, { entity: 'sale', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
     }),

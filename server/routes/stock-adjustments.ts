@@ -8,6 +8,7 @@ import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import {
   ADJUSTMENTS,
   listStockAdjustments,
@@ -64,11 +65,18 @@ export default defineRoutes(
 
   post(
     '/stock-adjustments/:id/reverse',
-    { body: record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) }) },
+    {
+      body: record({
+        id: optional(id),
+        reason: optional(text(1000)),
+        expected_reversal_date: optional(day),
+        keeps_count: optional(flag),
+      }),
+    },
     (call) => {
       const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
       needReversalDay(reversalDay(call, readStockAdjustment(call, call.params.id).date), expected);
-      const voided = reverseStockAdjustment(call, call.params.id, { reversalId, memo });
+      const voided = keepingCounts(call, () => reverseStockAdjustment(call, call.params.id, { reversalId, memo }));
       if (!voided.replayed) recordChange(call, { entity: 'stock_adjustment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
     },

@@ -1,11 +1,12 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, id, list, optional, record, text } from '../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import {
   postStockTransfer,
   readStockTransfer,
@@ -46,11 +47,13 @@ export default defineRoutes(
 
   post(
     '/stock-transfers/:id/reverse',
-    { body: record({ id: optional(id), expected_reversal_date: optional(day) }) },
+    { body: record({ id: optional(id), expected_reversal_date: optional(day), keeps_count: optional(flag) }) },
     (call) => {
       const { transfer_date } = readStockTransfer(call, call.params.id);
       needReversalDay(reversalDay(call, transfer_date), call.body.expected_reversal_date);
-      const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
+      const { id: reversal, replayed } = keepingCounts(call, () =>
+        reverseStockTransfer(call, call.params.id, call.body.id),
+      );
       // It was taken back under another id. Pages that asked for this one would wait for it in vain.
       if (call.body.id && reversal !== call.body.id) {
         refuse(409, 'ALREADY_REVERSED', 'This transfer was taken back already.');

@@ -108,3 +108,25 @@ test('money whose receipt waits to be taken back isn’t refunded meanwhile', as
   await refund();
   expect(await balances(owner, '1000', '1100')).toEqual(['0', '0']);
 });
+
+test('goods that are counted between asking and approving aren’t put right twice', async ({ server }) => {
+  const owner = await server.signUp();
+  const [manager, keeper] = [await server.hire(owner, 'manager'), await server.hire(owner, 'accountant')];
+  const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+  const { id: product_id } = await owner.post('/products', rice);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  const buy = (qty: string) => owner.post('/purchases', { supplier_id, items: [{ product_id, qty, unit_cost: '10' }] });
+  const [wrong, right] = [await buy('80'), await buy('8')];
+  const reason = 'Typed wrongly';
+  const ask = (more: object) => keeper.post(`/purchases/${wrong.id}/reverse`, { reason, ...more });
+  const early = await ask({});
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '28' }] });
+  const approve = ({ approval_id: id }: Answer) => manager.post(`/correction-approvals/${id}/approve`, {});
+  await expect(approve(early)).rejects.toMatchObject({ status: 409, code: 'COUNTED_SINCE' });
+  await keeper.post(`/correction-requests/${early.approval_id}/withdraw`);
+  const asked = await ask({ keeps_count: true, replaced_by: right.id });
+  const { items } = await manager.get('/correction-approvals');
+  expect(items).toMatchObject([{ body: { keeps_count: true }, came_instead: right.bill_no }]);
+  await approve(asked);
+  expect(await balances(owner, '1200', '5100')).toEqual(['280.00', '0']);
+});

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { type Answer, test } from './harness.ts';
+import { type Answer, type Caller, test } from './harness.ts';
 import { balances } from './proved.ts';
 
 /** Each is entered by mistake, the shelf is counted, and then the mistake is found. 20 bags at 10 lie there, or what is left of them. */
@@ -24,7 +24,7 @@ test('what was counted stays so when a mistake from before the count is taken ba
     const enter = (line: object) => owner.post(path, { [`${party}_id`]: party_id, items: [{ product_id, ...line }] });
     const wrong = await enter(entered);
     await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
-    const { is_counted_since } = await owner.get(`${path}/${wrong.id}`);
+    const is_counted_since = await isCountedSince(owner, wrong.id);
     expect(is_counted_since).toBe(entered.unit_price !== '51');
     await owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly', keeps_count: is_counted_since });
     if (anew) await enter({ ...entered, qty: anew });
@@ -33,6 +33,74 @@ test('what was counted stays so when a mistake from before the count is taken ba
     expect(await balances(owner, '1200')).toEqual([right[1]]);
     const lost = String((Number(right[1]) - 200 + 10 * Number(anew ?? 0)) * -1);
     expect(Number((await balances(owner, '5100'))[0])).toBe(Number(lost));
+  }
+});
+
+/** What the dialog asks the server before it takes something back. */
+const isCountedSince = async (owner: Caller, id: string): Promise<boolean> =>
+  (await owner.get(`/fiscal-periods/reversal-day?day=2026-01-01&id=${id}`)).is_counted_since;
+
+type Places = Readonly<Record<'shop' | 'godown' | 'sale' | 'purchase', string>>;
+
+/** All else that moves goods: 3 bags, which nobody has touched. */
+const OTHERS: Record<string, { path: string; terms?(of: Places): object; line?: object; isRight?: boolean }> = {
+  'a transfer': {
+    path: '/stock-transfers',
+    terms: ({ shop, godown }) => ({ from_warehouse_id: shop, to_warehouse_id: godown }),
+  },
+  'a transfer back': {
+    path: '/stock-transfers',
+    terms: ({ shop, godown }) => ({ from_warehouse_id: godown, to_warehouse_id: shop }),
+  },
+  'a return from a customer': { path: '/returns', terms: ({ sale }) => ({ sale_id: sale }) },
+  'a return that came back damaged': {
+    path: '/returns',
+    terms: ({ sale }) => ({ sale_id: sale, is_spoilt: true }),
+    isRight: true,
+  },
+  'a return to a supplier': { path: '/purchase-returns', terms: ({ purchase }) => ({ purchase_id: purchase }) },
+  'goods that were found': { path: '/stock-adjustments', line: { qty_delta: '3' } },
+  'goods that broke': { path: '/stock-adjustments', line: { qty_delta: '-3' } },
+  'a count of too many': { path: '/stock-adjustments', line: { counted_qty: '23' } },
+  // The next count of the goods that it had missed goes back with it.
+  'a count of too few': { path: '/stock-adjustments', line: { counted_qty: '17' }, isRight: true },
+  'a dispatch': { path: '/delivery-challans' },
+};
+
+test.for(['FIFO', 'LIFO', 'WAC'])('so it is with all that moves goods, by %s', async (costing_method, { server }) => {
+  for (const [name, { path, terms, line = { qty: '3' }, isRight = false }] of Object.entries(OTHERS)) {
+    const owner = await server.signUp();
+    await owner.put('/settings/costing-method', { costing_method });
+    const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const [{ id: shop }] = await owner.get('/locations');
+    const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'G' });
+    const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+    const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
+    const items = (more: object) => ({ items: [{ product_id, ...more }] });
+    const purchase = await owner.post('/purchases', { supplier_id, ...items({ qty: '8', unit_cost: '10' }) });
+    const sale = await owner.post('/sales', { customer_id, ...items({ qty: '4', unit_price: '15' }) });
+    const way = { from_warehouse_id: shop, to_warehouse_id: godown, reason: 'Room' };
+    await owner.post('/stock-transfers', { ...way, ...items({ qty: '4' }) });
+    const tell = async () => ({
+      name,
+      shelves: (await owner.get('/stock/by-location')).map(({ qty, value }: Answer) => `${Number(qty)} ${value}`),
+      balances: await balances(owner, '1200', '5000', '5100'),
+    });
+    const before = await tell();
+
+    const places = { shop, godown, sale: sale.id, purchase: purchase.id };
+    const wrong = await owner.post(path, { reason: 'Mistake', ...terms?.(places), ...items(line) });
+    for (const [warehouse_id, counted_qty] of [
+      [shop, '20'],
+      [godown, '4'],
+    ]) {
+      await owner.post('/stock-adjustments', { reason: 'Counted', warehouse_id, ...items({ counted_qty }) });
+    }
+    const keeps_count = await isCountedSince(owner, wrong.id);
+    const reason = path === '/stock-transfers' ? {} : { reason: 'Mistake' };
+    await owner.post(`${path}/${wrong.id}/reverse`, { ...reason, keeps_count });
+    expect({ ...(await tell()), keeps_count }).toEqual({ ...before, keeps_count: !isRight });
   }
 });
 

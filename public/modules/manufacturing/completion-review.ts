@@ -5,7 +5,7 @@ import { html } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { reversalDay } from '../../services/reviews/reversal-day.ts';
+import { reversalTerms } from '../../services/reviews/reversal-day.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { costText } from './order-row.ts';
 
@@ -53,7 +53,9 @@ export async function reviewProductionCompletion(
       if (!isSame || (completion.reversal_id && !held)) {
         throw new Error('The actual completion changed or already reversed. Review its production history.');
       }
-      const date = await reversalDay({ get }, { day: String(completion.completed_date ?? draft.date) });
+      const day = String(completion.completed_date ?? draft.date);
+      const known = await reversalTerms({ get }, { day, id });
+      const { date } = known;
       const values = {
         order: order_no,
         quantity,
@@ -72,6 +74,7 @@ export async function reviewProductionCompletion(
           refusal: 'Give a correction reason of at least eight characters.',
         },
         danger: true,
+        takesBack: { day, id, known },
         texts: {
           send: 'Review reversal',
           retry: 'Retry same reversal',

@@ -3,6 +3,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { summaryOf } from '../../services/reviews/pending-submissions-summary.ts';
+import { COUNT_STAYS } from '../../services/reviews/taking-back.ts';
 import { searchDestination } from '../../services/search-destination.ts';
 import { reasonMarkup, SPOILT } from './return-reasons.ts';
 
@@ -83,10 +84,19 @@ function goodsMarkup(goods: unknown): TrustedMarkup | undefined {
   return safeHtml(texts.join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
 }
 
-function effectsOf({ money, counts_on: day, currency, body }: Fields): TrustedMarkup[] {
-  const spoilt = fieldsOf(body).is_spoilt
-    ? [safeHtml(html`${inMarkup('Can it be sold again?')} ${inMarkup(SPOILT)}`)]
-    : [];
+function effectsOf({ money, counts_on: day, currency, body, came_instead: came }: Fields): TrustedMarkup[] {
+  const { is_spoilt: isSpoilt, keeps_count: keepsCount } = fieldsOf(body);
+  const answers = [
+    ...(isSpoilt ? [safeHtml(html`${inMarkup('Can it be sold again?')} ${inMarkup(SPOILT)}`)] : []),
+    ...(came
+      ? [
+          safeHtml(
+            html`${inMarkup('What really came?')} ${came === 'nothing' ? inMarkup('Nothing') : ownText(textOf(came))}`,
+          ),
+        ]
+      : []),
+    ...(keepsCount === undefined ? [] : [inMarkup(keepsCount ? COUNT_STAYS : COUNT_CHANGES)]),
+  ];
   const moved = (isList(money) ? money.map(fieldsOf) : []).map(({ account, date, amount }) => {
     const text = textOf(amount);
     const values = {
@@ -97,10 +107,11 @@ function effectsOf({ money, counts_on: day, currency, body }: Fields): TrustedMa
     return inMarkup([text.startsWith('-') ? LEAVES : COMES, values]);
   });
   return moved.length > 0 || !day
-    ? [...spoilt, ...moved]
-    : [...spoilt, inMarkup(['No money moves. It counts on {date}.', { date: textOf(day) }])];
+    ? [...answers, ...moved]
+    : [...answers, inMarkup(['No money moves. It counts on {date}.', { date: textOf(day) }])];
 }
 
+const COUNT_CHANGES = 'These goods were counted since. The stock changes all the same';
 const LEAVES = '{amount} leaves “{account}”. It counts on {date}.';
 const COMES = '{amount} comes into “{account}”. It counts on {date}.';
 

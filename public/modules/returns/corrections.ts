@@ -32,7 +32,7 @@ export function reverseReturn(
     reason: REVERSAL_REASON,
     note: html`<p class="muted">${inMarkup('This correction reverses the posted return. The original record remains visible.')}</p>`,
     danger: true,
-    takesBack: { day: date },
+    takesBack: { day: date, id },
     texts: TEXTS,
     request: (_fields, reason) => ({
       path: `${root}/${encodeURIComponent(id)}/reverse`,

@@ -40,7 +40,7 @@ export function reverseGoods(
     reason: REVERSAL_REASON,
     note: html`<p class="muted">${inMarkup(note)}</p>`,
     danger: true,
-    takesBack: { day: date },
+    takesBack: { day: date, id },
     texts: {
       send: 'Take it back',
       retry: 'Retry same correction',

@@ -63,7 +63,7 @@ function reverseTransfer(page: Page, transfer: Transfer, changed: () => unknown)
     terms: html`<p>${wayOf(transfer)}</p>
       <p>${inMarkup('The goods go back to where they came from. Both transfers stay in the list.')}</p>`,
     danger: true,
-    takesBack: { day: date },
+    takesBack: { day: date, id },
     texts: {
       send: 'Reverse transfer',
       retry: 'Retry same reversal',

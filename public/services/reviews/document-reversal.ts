@@ -9,8 +9,7 @@ import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
-import type { Consent } from './held-form.ts';
-import { reversalDay, reversalDayMarkup } from './reversal-day.ts';
+import { reversalTerms } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 
 /** What an instruction to take a document back came to. */
@@ -109,16 +108,16 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         throw new Error(`The selected posted ${noun} changed. Re-enter the instruction.`);
       }
 
-      const own = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date);
-      const date = await reversalDay({ get }, { day: own ?? draft.date, id });
-      const { figures, effect, note, href, ...rest } = form(document, { ...draft, date });
+      const day = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date) ?? draft.date;
+      const known = await reversalTerms({ get }, { day, id });
+      const { figures, effect, note, href, ...rest } = form(document, { ...draft, date: known.date });
       const number = noun === 'sale' ? calledSale(reference, document.notes) : reference;
       return {
         ...rest,
         title,
         terms: html`<p data-no-i18n><bdi class="nowrap">${number}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
-          ${safeHtml(effect.map((one) => html`<p>${inMarkup(one)}</p>`).join(''))}
-          <p>${safeHtml(reversalDayMarkup(date, own ?? draft.date))}</p>`,
+          ${safeHtml(effect.map((one) => html`<p>${inMarkup(one)}</p>`).join(''))}`,
+        takesBack: { day, id, known },
         note: note.length > 0 ? html`<p>${safeHtml(spans(note))}</p>` : '',
         danger: true,
         texts: {
@@ -137,18 +136,6 @@ export async function openReversalReview<Draft extends ReversalDraft>(
     },
   });
 }
-
-/** Asked where a count has put right since what the document says: else its goods would be there twice, or missing twice. */
-export const countedSince = ({ is_counted_since: isCounted }: Fields): Consent[] =>
-  isCounted === true
-    ? [{ name: KEEPS, label: 'These goods were counted since. The stock stays as it was counted', isGiven: true }]
-    : [];
-
-/** What the request says of it. */
-export const keepsCount = ({ is_counted_since: isCounted }: Fields, fields: FormData) =>
-  isCounted === true ? { [KEEPS]: fields.has(KEEPS) } : {};
-
-const KEEPS = 'keeps_count';
 
 /** The payments that the person reads beside the document: no others go back with it. */
 export const readPayments = ({ own_payments: own }: Fields): unknown[] | undefined =>

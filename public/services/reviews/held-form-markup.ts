@@ -37,7 +37,7 @@ function reasonField({ label = 'Written reason', max = MAX_REASON, short = false
   return html`<label class="f"><span>${label}</span>${safeHtml(field)}</label>`;
 }
 
-const consentField = ({ name, label, isGiven }: Consent) =>
+export const consentField = ({ name, label, isGiven }: Consent) =>
   html`<label class="check"><input type="checkbox" name="${name}"${safeHtml(isGiven ? ' checked' : '')}>${inMarkup(label)}</label>`;
 
 /** The written reason, once everything that the form insists on is given. */

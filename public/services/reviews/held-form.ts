@@ -20,8 +20,9 @@ import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
 import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
-import { reversalDay, reversalDayMarkup, type TakenBack } from './reversal-day.ts';
+import type { TakenBack } from './reversal-day.ts';
 import { type Press, sendEntered } from './send-entered.ts';
+import { takingBack } from './taking-back.ts';
 
 /**
  * A dialog that posts what a person entered, and posts it once. From the press on its button until somebody knows what
@@ -62,7 +63,7 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   note?: string;
   /** The button takes something back that was posted. */
   danger?: boolean;
-  /** The document that is taken back: the dialog says on which day. */
+  /** The document that is taken back: the dialog says on which day, and asks whether the stock stays as it was counted since. */
   takesBack?: TakenBack | undefined;
   texts: FormTexts;
   /** The dialog's own controls are in the page; their fields already show a held request. */
@@ -175,9 +176,11 @@ export const newRequestId = (): string => browserPlatform().random.uuid();
 export function openHeldForm<Request extends ReviewedRequest>(
   place: FormPlace,
   record: HeldRecord<Request>,
-  form: HeldForm<Request>,
+  given: HeldForm<Request>,
   options?: ModalOptions,
 ): Modal {
+  const back = given.takesBack && takingBack(given, given.takesBack);
+  const form = back?.form ?? given;
   let after: Saved['after'];
   /** The server may advise something about what it has saved, such as that it stands in the books already. */
   let answered: unknown;
@@ -287,7 +290,10 @@ export function openHeldForm<Request extends ReviewedRequest>(
   if (record.intent) enterAgain(sheet, record.intent.entered);
   else beginAgain(sheet, draft);
   form.ready?.(sheet);
-  if (form.takesBack) void tellDay(place, part(sheet, '[data-reversal-day]'), form.takesBack);
+  void back?.ask(place, sheet).then(() => {
+    if (record.intent) enterAgain(sheet, record.intent.entered);
+    view.draw();
+  });
   record.refresh = view.draw;
   view.draw();
   view.focusFirst();
@@ -303,10 +309,6 @@ function savedBy<Request extends ReviewedRequest>(form: HeldForm<Request>, answe
     toast(reasonOf(error), 'error');
     return { notice: 'Saved successfully.' };
   }
-}
-
-async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
-  line.innerHTML = reversalDayMarkup(await reversalDay(place, takenBack), takenBack.day);
 }
 
 /** Whether the books, a manager or Pending submissions have the entry by now. Elsewhere it would only be offered again. */

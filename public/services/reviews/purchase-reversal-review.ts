@@ -4,9 +4,7 @@ import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import {
-  countedSince,
   isVoided,
-  keepsCount,
   openReversalReview,
   type ReversalDraft,
   type ReversalEnds,
@@ -60,7 +58,6 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
         ],
         reason: { ...reversalReason(day), ...(min && { min }) },
         ...(since && { fields: whatCame(purchase, since) }),
-        consents: countedSince(purchase),
         note: ['Supplier payments must be reviewed separately first.', condition],
         request: (fields, written) => ({
           path: `/purchases/${id}/${action}`,
@@ -69,7 +66,6 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
             expected_payments: readPayments(purchase),
             expected_reversal_date: day,
             ...(since && { replaced_by: String(fields.get(CAME)) }),
-            ...keepsCount(purchase, fields),
           },
         }),
         accepts: (answer) => isVoided(answer, id),

@@ -4,9 +4,7 @@ import type { Phrase } from '../../core/phrases.ts';
 import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import {
-  countedSince,
   isVoided,
-  keepsCount,
   moneyNow,
   openReversalReview,
   type ReversalDraft,
@@ -60,7 +58,7 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
           ...(isPaidOtherwise ? ['What was paid on account stays with the customer, as credit.'] : []),
         ],
         reason: reversalReason(day),
-        consents: [...countedSince(sale), ...(takesMoney ? [MONEY] : [])],
+        consents: takesMoney ? [MONEY] : [],
         note: takesMoney ? ['This sale was paid. Tick the box to take that money back with it.', ...moneyNow(day)] : [],
         request: (fields, reason) => ({
           path: `/sales/${id}/reverse`,
@@ -69,7 +67,6 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
             with_payments: isOwnCash || fields.has('with_payments'),
             expected_payments: readPayments(sale),
             expected_reversal_date: day,
-            ...keepsCount(sale, fields),
           },
         }),
         accepts: (answer) => isVoided(answer, id),

@@ -1,7 +1,6 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
-import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
@@ -57,70 +56,6 @@ export function takeOutReturned(call: LedgerCall, returnId: string, cameAt: stri
     const items = [{ productId: String(product_id), qty: quantityText(BigInt(Number(qty_delta_scaled))) }];
     correctCounts(call, { day: String(movement_date), placeId: String(warehouse_id), items }, cameAt, (qty) => -qty);
   }
-}
-
-/** What counts had found or missed because of a document, which was entered by mistake. */
-interface Miscounted {
-  readonly countId: string;
-  readonly date: string;
-  readonly placeId: string;
-  readonly productId: string;
-  /** By how much the stock has to change beside the reversal, to stay as it was counted. */
-  readonly qty: bigint;
-}
-
-/** The first count since of each of its goods that had put right what the document says, as far as it did. */
-export function miscountedBy({ book }: Pick<LedgerCall, 'book'>, type: 'sale' | 'purchase', id: string): Miscounted[] {
-  return book
-    .all(
-      `SELECT c.*, (
-         SELECT SUM(a.qty_delta_scaled) FROM server_documents d
-         JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.product_id = c.product_id
-         WHERE d.status <> 'void' AND (d.id = c.count_id OR d.source_id = c.count_id)) AS changed
-       FROM (
-         SELECT m.product_id, m.warehouse_id, m.moved, a.source_id AS count_id, d.document_date AS date, MIN(a.rowid)
-         FROM (
-           SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(rowid) AS at, MIN(movement_date) AS day
-           FROM stock_movements WHERE source_type = ?1 AND source_id = ?2 GROUP BY product_id, warehouse_id
-         ) m
-         CROSS JOIN server_documents d ON d.kind = 'stock_adjustment' AND d.document_date >= m.day AND d.status <> 'void'
-         CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
-         CROSS JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.rowid > m.at
-           AND +a.product_id = m.product_id AND a.warehouse_id = m.warehouse_id
-           AND sign(a.qty_delta_scaled) = -sign(m.moved)
-         GROUP BY m.product_id, m.warehouse_id
-       ) c`,
-      [type, id],
-    )
-    .flatMap(({ count_id, date, warehouse_id, product_id, ...row }) => {
-      const [moved, changed] = [BigInt(Number(row.moved)), -BigInt(Number(row.changed))];
-      if (moved * changed <= 0n) return [];
-      const qty = magnitude(moved) < magnitude(changed) ? moved : changed;
-      const of = { placeId: String(warehouse_id), productId: String(product_id) };
-      return { countId: String(count_id), date: String(date), ...of, qty };
-    });
-}
-
-/** Lets the stock stay as it was counted since, while `takeBack` takes a document back that was entered by mistake. */
-export function keepingCounts<T>(call: LedgerCall, type: 'sale' | 'purchase', id: string, takeBack: () => T): T {
-  const all = miscountedBy(call, type, id);
-  const correct = (some: readonly Miscounted[]) => {
-    for (const { countId, date, placeId, productId, qty } of some) {
-      postStockAdjustment(call, {
-        id: uuidv7(),
-        date: reversalDay(call, date),
-        reason: entryNote('Taken back after it was counted'),
-        placeId,
-        countId,
-        items: [{ productId, delta: quantityText(qty) }],
-      });
-    }
-  };
-  // Goods that a count had missed lie there before they can go.
-  correct(all.filter(({ qty }) => qty > 0n));
-  const answer = takeBack();
-  correct(all.filter(({ qty }) => qty < 0n));
-  return answer;
 }
 
 function correctCounts(

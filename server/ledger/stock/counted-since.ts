@@ -1,0 +1,95 @@
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { magnitude } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
+import type { LedgerCall } from '../feed.ts';
+import { postStockAdjustment } from './stock-adjustments.ts';
+
+/** What counts had found or missed because of a document, which was entered by mistake. */
+interface Miscounted {
+  readonly countId: string;
+  readonly date: string;
+  readonly placeId: string;
+  readonly productId: string;
+  /** By how much the stock has to change beside the reversal, to stay as it was counted. */
+  readonly qty: bigint;
+}
+
+/** All that moves goods and can be taken back, as SQL: their index begins with the kind. */
+const MOVERS = `'sale', 'purchase', 'return', 'stock_transfer', 'stock_adjustment', 'delivery_challan', 'production_completion'`;
+
+/** Whether the stock was counted after a document had moved it wrongly, and the count has put that right already. */
+export const isCountedSince = (call: Pick<LedgerCall, 'book'>, id: string): boolean =>
+  miscountedBy(call, id).length > 0;
+
+/**
+ * The first count since of each of its goods that had put right what the document says, as far as it did. What went out again with
+ * the document, such as goods that came back damaged, is taken back with it. A count that corrected it is, too.
+ */
+function miscountedBy({ book }: Pick<LedgerCall, 'book'>, id: string): Miscounted[] {
+  return book
+    .all(
+      `SELECT c.*, (
+         SELECT SUM(a.qty_delta_scaled) FROM server_documents d
+         JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.product_id = c.product_id
+         WHERE d.status <> 'void' AND (d.id = c.count_id OR d.source_id = c.count_id)) AS changed
+       FROM (
+         SELECT m.product_id, m.warehouse_id, m.moved, a.source_id AS count_id, d.document_date AS date, MIN(a.rowid)
+         FROM (
+           SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(iif(source_id = ?1, rowid, 0)) AS at,
+             MIN(movement_date) AS day
+           FROM stock_movements WHERE source_type IN (${MOVERS}) AND source_id IN (
+             SELECT ?1 UNION ALL SELECT id FROM server_documents WHERE source_id = ?1 AND +kind = 'stock_adjustment')
+           GROUP BY product_id, warehouse_id
+         ) m
+         CROSS JOIN server_documents d ON d.kind = 'stock_adjustment' AND d.document_date >= m.day AND d.status <> 'void'
+           AND d.source_id IS NOT ?1
+         CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
+         CROSS JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.rowid > m.at
+           AND +a.product_id = m.product_id AND a.warehouse_id = m.warehouse_id
+           AND sign(a.qty_delta_scaled) = -sign(m.moved)
+         WHERE NOT EXISTS (SELECT 1 FROM server_documents WHERE id = ?1 AND status = 'void')
+         GROUP BY m.product_id, m.warehouse_id
+       ) c`,
+      [id],
+    )
+    .flatMap(({ count_id, date, warehouse_id, product_id, ...row }) => {
+      const [moved, changed] = [BigInt(Number(row.moved)), -BigInt(Number(row.changed))];
+      if (moved * changed <= 0n) return [];
+      const qty = magnitude(moved) < magnitude(changed) ? moved : changed;
+      const of = { placeId: String(warehouse_id), productId: String(product_id) };
+      return { countId: String(count_id), date: String(date), ...of, qty };
+    });
+}
+
+/**
+ * Takes a document back that was entered by mistake. Whoever does it was asked whether the stock stays as it was counted since: then
+ * what the count had put right isn't put right twice. All that takes goods back goes this way.
+ */
+export function keepingCounts<T>(
+  call: LedgerCall & {
+    readonly params: { readonly id: string };
+    readonly body: { readonly keeps_count?: boolean | undefined };
+  },
+  takeBack: () => T,
+): T {
+  const all = call.body.keeps_count ? miscountedBy(call, call.params.id) : [];
+  const correct = (some: readonly Miscounted[]) => {
+    for (const { countId, date, placeId, productId, qty } of some) {
+      postStockAdjustment(call, {
+        id: uuidv7(),
+        date: reversalDay(call, date),
+        reason: entryNote('Taken back after it was counted'),
+        placeId,
+        countId,
+        items: [{ productId, delta: quantityText(qty) }],
+      });
+    }
+  };
+  // Goods that a count had missed lie there before they can go.
+  correct(all.filter(({ qty }) => qty > 0n));
+  const answer = takeBack();
+  correct(all.filter(({ qty }) => qty < 0n));
+  return answer;
+}
