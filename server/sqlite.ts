@@ -60,11 +60,12 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
   const execute = (sql: string) => call(() => file.exec(sql));
   const isWriting = () => callLibrary(() => file.inTransaction);
   try {
+    // First the patience: another server may be opening or closing the very file.
     execute(`
+      PRAGMA busy_timeout = ${BUSY_MS};
       ${safety}
       ${LIMITS}
       PRAGMA foreign_keys = ON;
-      PRAGMA busy_timeout = ${BUSY_MS};
       PRAGMA cache_size = -${CACHE};`);
   } catch (error) {
     callLibrary(() => file.close());

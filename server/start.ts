@@ -89,7 +89,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   // Who is next is settled before a clerk is asked.
   const turns = openFairTurns(clerk === undefined ? undefined : Number.POSITIVE_INFINITY);
   const writesApart = openWritesApart(routes, { dataDir, businesses, turns }, options.readingThread);
-  const later = openLaterSteps(turns, now);
+  const later = openLaterSteps(turns, businesses.works, now);
   const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;
   const end = async () => {

@@ -5,7 +5,6 @@ import { createGzip } from 'node:zlib';
 import { endThread } from '../end-thread.ts';
 import { openSnapshot } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
-import { noteProgress } from '../store/progress.ts';
 import { refusalOf } from './errors.ts';
 import { piecesOf } from './json.ts';
 import { needAsker, Refusal } from './refusal.ts';
@@ -44,6 +43,8 @@ interface ReadTerms {
   readonly answer?: Answering;
   /** Whether nobody waits for it any more. */
   readonly isGone?: () => boolean;
+  /** Hears how far a long one is, up to 1. */
+  readonly tell?: (done: number) => void;
 }
 
 /** Runs the routes that are marked `apart`. */
@@ -104,8 +105,8 @@ export function openReadsApart(
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
   if (!start) {
     // A copy, so that content that can't be sent to a thread fails here, too.
-    const read: ReadsApart['read'] = (asked, { answer = () => {} } = {}) =>
-      readSnapshot(routes, structuredClone(asked), () => {}, answer as (question: unknown) => unknown).then(bytesOf);
+    const read: ReadsApart['read'] = (asked, { answer = () => {}, tell = () => {} } = {}) =>
+      readSnapshot(routes, structuredClone(asked), tell, answer as (question: unknown) => unknown).then(bytesOf);
     return { read, close: async () => {} };
   }
   const threads = new Set<Thread>();
@@ -151,7 +152,7 @@ export function openReadsApart(
   open(start());
   const inLine = openLines(MOST_OF_ONE);
   return {
-    read: (asked, { answer = () => {}, isGone = () => false } = {}) =>
+    read: (asked, { answer = () => {}, isGone = () => false, tell = () => {} } = {}) =>
       inLine(asked.tenant.id, async () => {
         needAsker(isGone);
         const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
@@ -168,14 +169,10 @@ export function openReadsApart(
           const end = () => setImmediate(() => thread.waiting.has(id) && giveUp(thread, tooLong(asked.path)));
           limit = setTimeout(end, longestMs).unref();
         };
-        const tell = (done: number) => noteProgress(asked.tenant.id, done);
         return new Promise<Buffer>((resolve, reject) => {
           thread.waiting.set(id, { resolve, reject, tell, begin, answer, isLong });
           thread.worker.postMessage({ id, asked });
-        }).finally(() => {
-          clearTimeout(limit);
-          if (asked.packed) noteProgress(asked.tenant.id);
-        });
+        }).finally(() => clearTimeout(limit));
       }),
     close: () => Promise.all([...threads].map(end)),
   };

@@ -209,14 +209,18 @@ function readerApart(
     write: (path: string, content: Content, from: ApartFrom, terms: Omit<AskedWrite, 'dataDir'>) =>
       writesApart.write(askedOf(path, content, from), terms, isGone),
     async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
+      const work = `backup ${from.tenant.id}` as const;
       try {
-        await readsApart.read({ ...askedOf(path, { params: {} }, from), packed }, { isGone });
+        const tell = (done: number) => businesses.works.tell(work, done);
+        await readsApart.read({ ...askedOf(path, { params: {} }, from), packed }, { isGone, tell });
         // Another thread may be writing to the book. The caller will write there, too, so that has to be over.
         await businesses.bookBack(from.tenant.id);
         return packed;
       } catch (error) {
         rmSync(packed, { force: true });
         throw error;
+      } finally {
+        businesses.works.end(work);
       }
     },
   };

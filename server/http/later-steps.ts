@@ -3,8 +3,9 @@ import { businessDay } from '../../packages/shared/business-day.ts';
 import { nextAhead } from '../ledger/stock/far-ahead.ts';
 import { settleNext } from '../ledger/stock/late-costs.ts';
 import type { Tenant } from '../store/businesses.ts';
+import type { Works } from '../store/works.ts';
 import type { FairTurns } from './fair-turns.ts';
-import { Refusal } from './refusal.ts';
+import { isBusy, Refusal } from './refusal.ts';
 
 /** Does what a write has left for later, in short steps behind what people ask for. */
 export interface LaterSteps {
@@ -13,13 +14,11 @@ export interface LaterSteps {
   close(): void;
 }
 
-export function openLaterSteps(turns: FairTurns, now: () => number): LaterSteps {
-  const busy = new Set<string>();
+export function openLaterSteps(turns: FairTurns, works: Works, now: () => number): LaterSteps {
   let isClosed = false;
 
   async function work(tenant: Tenant): Promise<void> {
     const { id, book, timezone } = tenant;
-    busy.add(id);
     try {
       for (let took = 0; nextAhead(book) !== undefined; ) {
         // Half of the time is left to others.
@@ -33,15 +32,15 @@ export function openLaterSteps(turns: FairTurns, now: () => number): LaterSteps 
       }
     } catch (error) {
       // The book says what is still to be done, for the next request. A refusal means that another thread has it now.
-      if (!(error instanceof Refusal)) console.error(`The costs of the business ${id} wait:`, error);
+      if (!(error instanceof Refusal || isBusy(error))) console.error(`The costs of the business ${id} wait:`, error);
     } finally {
-      busy.delete(id);
+      works.end(`costs ${id}`);
     }
   }
 
   return {
     goOn(tenant) {
-      if (!busy.has(tenant.id)) void work(tenant);
+      if (nextAhead(tenant.book) !== undefined && works.take(`costs ${tenant.id}`)) void work(tenant);
     },
     close() {
       isClosed = true;

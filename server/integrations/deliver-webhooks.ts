@@ -49,11 +49,14 @@ export function startWebhookPost(
 ): WebhookPost {
   const { webhooks } = people;
   const atWork = new Set<string>();
-  let isClosed = false;
+  let [isOurs, isClosed] = [false, false];
 
   async function deliver(): Promise<void> {
     try {
-      await Promise.all(webhooks.active().map(serve));
+      const active = webhooks.active();
+      // Of several servers one does it until its end.
+      isOurs ||= active.length > 0 && businesses.works.take('webhooks');
+      if (isOurs) await Promise.all(active.map(serve));
     } catch (error) {
       console.error('Webhooks could not be delivered:', error);
     }
@@ -112,6 +115,7 @@ export function startWebhookPost(
     deliver,
     close() {
       isClosed = true;
+      if (isOurs) businesses.works.end('webhooks');
       clearInterval(pulse);
     },
   };

@@ -2,7 +2,6 @@ import { type Call, defineRoutes, get, post, Reply } from '../http/route.ts';
 import type { Upload } from '../http/uploads.ts';
 import { makeBackup } from '../ledger/backup/backup-file.ts';
 import { CSV_TABLES, csvOf } from '../ledger/backup/csv-tables.ts';
-import { progressOf } from '../store/progress.ts';
 
 /** The books of ten years in one file. */
 const WHOLE_BOOKS = 4 * 1024 ** 3;
@@ -14,7 +13,9 @@ export default defineRoutes(
   get('/backup/export', { apart: true, isLong: true }, makeBackup),
 
   /** How far a backup is, for whoever waits for it. The book isn't opened: it may be the one that is replaced. */
-  get('/backup/progress', { who: 'person' }, ({ session }) => ({ done: progressOf(session.tenantId) ?? null })),
+  get('/backup/progress', { who: 'person' }, ({ session, businesses }) => ({
+    done: businesses.works.doneOf(`backup ${session.tenantId}`) ?? null,
+  })),
 
   ...CSV_TABLES.flatMap((table) => [
     get(`/backup/csv/${table}`, { ownWrites: true }, async (call) => {

@@ -41,10 +41,12 @@ export const migrations = [
 
 /** Makes a backup with the first call of a day, and so with all of the days before it. */
 export const daily: DailyWork = ({ today, now, fileApart, ...call }) => {
-  const { book, tenant } = call;
+  const { book, tenant, businesses } = call;
+  const work = `daily backup ${tenant.id}` as const;
   if (storedSetting(book, 'auto_backup') !== '1') return;
   const last = book.get("SELECT MAX(created_at) AS at FROM server_cloud_backups WHERE origin = 'automatic'")?.at;
   if (last && businessDay(new Date(String(last)), tenant.timezone) === today) return;
+  if (!businesses.works.take(work)) return;
   fileApart('/backup')
     .then((file) =>
       dropOlder(
@@ -52,7 +54,8 @@ export const daily: DailyWork = ({ today, now, fileApart, ...call }) => {
         book.transaction(() => keep(call, file, now, 'automatic')),
       ),
     )
-    .catch((error) => console.error(`The daily backup of the business ${tenant.id} failed:`, error));
+    .catch((error) => console.error(`The daily backup of the business ${tenant.id} failed:`, error))
+    .finally(() => businesses.works.end(work));
 };
 
 export default defineRoutes(

@@ -16,11 +16,11 @@ import { BUSY_MS, openSqlite } from '../sqlite.ts';
 import { flushAlong } from './flush-along.ts';
 import { openLastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
-import { noteProgress, progressOf } from './progress.ts';
 import { createRenewals } from './renewals.ts';
 import { hasRoom, needBytes } from './room.ts';
 import { OWN_MIGRATIONS, type Renewal } from './up-to-date.ts';
-import { ALONE, markOf, workplaceOf } from './workplace.ts';
+import { ALONE, markOf, placesIn, workplaceOf } from './workplace.ts';
+import { openWorks, type Works } from './works.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
 export interface BusinessProfile {
@@ -48,6 +48,8 @@ export interface Businesses {
   createBusiness(tenantId: string, profile: BusinessProfile): Tenant;
   /** The file of an open book, which another thread is going to read. */
   fileToRead(tenantId: string): string;
+  /** What servers that share the books do one by one. */
+  readonly works: Works;
   /** How many bytes the book of a business has. */
   sizeOf(tenantId: string): number;
   /** Where the copy for new devices lies, or will lie. */
@@ -101,10 +103,9 @@ export function createBusinesses(
   const passing = workplaceOf(folder, server);
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
   const lastBook = openLastBook(join(passing, 'last-book'));
+  const works = openWorks(placesIn(folder), server, now);
   /** Books to which another thread writes, each with the function that stops flushing it. */
   const lent = new Map<string, () => void>();
-  /** Those of them whose tables the other thread replaces. */
-  const replaced = new Set<string>();
   /** Of books that another thread only adds to: the promise that ends when they are back. */
   const returns = new Map<string, Promise<unknown>>();
   const [inLine, ofAll] = [openLines(1), openLines(MOST_BACKUPS)];
@@ -114,7 +115,7 @@ export function createBusinesses(
     return join(folder, `${tenantId}.sqlite`);
   };
 
-  const renewals = createRenewals({ fileOf, steps, lastBook, renewApart });
+  const renewals = createRenewals({ fileOf, steps, lastBook, works, renewApart });
 
   /** Lends a book to another thread. Until it is back, nobody here waits for its lock: that would hold up all shops. */
   const lend = (tenantId: string) => {
@@ -125,7 +126,6 @@ export function createBusinesses(
   const takeBack = (tenantId: string) => {
     lent.get(tenantId)?.();
     lent.delete(tenantId);
-    replaced.delete(tenantId);
     books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
     wakeAll(tenantId);
   };
@@ -135,11 +135,13 @@ export function createBusinesses(
   };
 
   const refuseReplaced = (tenantId: string) => {
-    if (replaced.has(tenantId)) refuseForNow(BEING_RESTORED, progressOf(tenantId) ?? 0);
+    const done = works.doneOf(`restore ${tenantId}`);
+    if (done !== undefined) refuseForNow(BEING_RESTORED, done);
   };
   const refuseLent = (tenantId: string) => {
+    if (!lent.has(tenantId)) return;
     refuseReplaced(tenantId);
-    if (lent.has(tenantId)) throw BEING_WRITTEN;
+    throw BEING_WRITTEN;
   };
 
   const openBook = (tenantId: string) => {
@@ -207,7 +209,7 @@ export function createBusinesses(
       if (known) known.usedAt = now();
       const book = known?.book ?? openBook(tenantId);
       const tenant = { id: tenantId, book, ...readProfile(book) };
-      if (!known && !hasLedger(tenant)) book.transaction(() => fill(tenant));
+      if (!known && !hasLedger(tenant)) book.transaction(() => hasLedger(tenant) || fill(tenant));
       return tenant;
     },
     createBusiness(tenantId, profile) {
@@ -224,6 +226,7 @@ export function createBusinesses(
       lastBook.enterApart(tenantId);
       return fileOf(tenantId);
     },
+    works,
     sizeOf: (tenantId) => statSync(fileOf(tenantId)).size,
     copyOf: (tenantId) => fileOf(tenantId).replace(/sqlite$/, 'devices'),
     backupOf: (tenantId, backupId) => fileOf(tenantId).replace(/sqlite$/, `backup-${backupId}`),
@@ -240,11 +243,18 @@ export function createBusinesses(
     takeBackup: (order) =>
       inLine(order.tenant.id, async () => {
         const { id } = order.tenant;
+        const [backup, restore] = [`backup ${id}`, `restore ${id}`] as const;
+        let isTaken = false;
         const link: BackupLink = {
-          tell: (done) => noteProgress(id, done),
+          tell(done) {
+            works.tell(backup, done);
+            if (isTaken) works.tell(restore, done);
+          },
           async takeBook() {
             await bookBack(id);
-            replaced.add(id);
+            if (!works.take(restore)) refuseForNow(BEING_RESTORED, works.doneOf(restore) ?? 0);
+            isTaken = true;
+            works.tell(restore, works.doneOf(backup) ?? 0);
             lend(id);
           },
         };
@@ -253,8 +263,9 @@ export function createBusinesses(
             ? ofAll('', () => hearThread(takeApart(order), link))
             : takeBackup(order, steps, link));
         } finally {
-          if (replaced.has(id)) takeBack(id);
-          noteProgress(id);
+          if (isTaken) works.end(restore);
+          if (isTaken) takeBack(id);
+          works.end(backup);
           // It is still there if the thread ended in the middle, for want of memory for example.
           await rm(draftOf(order), { force: true }).catch(() => {});
         }
@@ -277,6 +288,7 @@ export function createBusinesses(
       for (const { book } of books.values()) book.close();
       books.clear();
       lastBook.close();
+      works.close();
     },
   };
 }

@@ -2,13 +2,23 @@ import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { refuse, refuseForNow } from '../http/refusal.ts';
+import { BUSY_MS } from '../sqlite.ts';
 import { flushAlong } from './flush-along.ts';
 import type { LastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
 import { isReadable, mendIndexes } from './readable.ts';
 import { needRoom } from './room.ts';
-import { bringUpToDate, isOfLaterRelease, isUpToDate, nameOf, type Renewal, type RenewalNews } from './up-to-date.ts';
+import {
+  bringUpToDate,
+  isOfLaterRelease,
+  isUpToDate,
+  nameOf,
+  openReady,
+  type Renewal,
+  type RenewalNews,
+} from './up-to-date.ts';
 import { markOf } from './workplace.ts';
+import type { Works } from './works.ts';
 
 /**
  * Makes books ready before anybody works with them: a book of an earlier release takes its steps, and one that may have ended the
@@ -25,6 +35,7 @@ interface RenewalTerms {
   readonly fileOf: (tenantId: string) => string;
   readonly steps: readonly Migration[];
   readonly lastBook: LastBook;
+  readonly works: Works;
   /** Starts the thread for a large book. Without it all is done here. */
   readonly renewApart: ((renewal: Renewal) => Worker) | undefined;
 }
@@ -36,22 +47,25 @@ const MOST_RENEWED = 3;
 /** When a renewal that failed is tried again: what was in its way may be gone by then. */
 const REST_MS = 60_000;
 
-export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalTerms): Renewals {
-  /** Books that a thread brings up to date, and how far it is. */
-  const renewed = new Map<string, number>();
+/** How often a server looks whether another is done. */
+const LOOK_MS = 10;
+const NOBODY = new Int32Array(new SharedArrayBuffer(4));
+
+export function createRenewals({ fileOf, steps, lastBook, works, renewApart }: RenewalTerms): Renewals {
   let threads = 0;
 
   /** Renews a large book in a thread, as that may take minutes. Meanwhile its shop is told how far it is. */
   function renew(tenantId: string, isSuspect: boolean): never {
-    if (threads === MOST_RENEWED) refuseForNow(BEING_RENEWED, 0);
+    const work = `renewal ${tenantId}` as const;
+    if (threads === MOST_RENEWED || !works.take(work)) refuseForNow(BEING_RENEWED, 0);
+    works.tell(work, 0);
     const thread = renewApart?.({ file: fileOf(tenantId), tenantId, isSuspect });
     threads += 1;
     lastBook.enterApart(tenantId);
-    renewed.set(tenantId, 0);
     const stopFlushing = flushAlong(fileOf(tenantId));
-    let isDamaged = false;
+    let [isDamaged, rest] = [false, 0];
     thread?.on('message', (news: RenewalNews) => {
-      if ('done' in news) renewed.set(tenantId, news.done);
+      if ('done' in news) works.tell(work, news.done);
       else {
         isDamaged = true;
         setAside(tenantId, news.damaged);
@@ -59,16 +73,29 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     });
     thread?.once('error', (error) => {
       console.error(`The book ${fileOf(tenantId)} can't be brought up to date:`, error);
-      setTimeout(() => renewed.delete(tenantId), REST_MS).unref();
+      rest = REST_MS;
     });
     thread?.once('exit', (code) => {
       threads -= 1;
       stopFlushing();
-      if (code !== 0) return;
-      renewed.delete(tenantId);
-      if (!isDamaged) rmSync(markOf(fileOf(tenantId)), { force: true });
+      works.end(work, rest);
+      if (code === 0 && !isDamaged) rmSync(markOf(fileOf(tenantId)), { force: true });
     });
     refuseForNow(BEING_RENEWED, 0);
+  }
+
+  /** Renews a book while those who ask for it wait, also at other servers: a step that two take at once is taken twice. */
+  function renewHere(tenantId: string, book: SqliteLike): void {
+    const work = `renewal ${tenantId}` as const;
+    const isLarge = statSync(fileOf(tenantId)).size > LARGE;
+    for (const begun = performance.now(); !works.take(work); Atomics.wait(NOBODY, 0, 0, LOOK_MS)) {
+      if (performance.now() - begun > BUSY_MS) refuseForNow(BEING_RENEWED, works.doneOf(work) ?? 0);
+    }
+    try {
+      bringUpToDate(book, tenantId, steps, isLarge ? (done) => works.tell(work, done) : undefined);
+    } finally {
+      works.end(work);
+    }
   }
 
   /** Reads a book through that may have crashed the server. */
@@ -99,7 +126,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     refuseUnready(tenantId) {
       const verdict = readVerdict(fileOf(tenantId));
       if (verdict) refuseDamaged(verdict.name);
-      const done = renewed.get(tenantId);
+      const done = works.doneOf(`renewal ${tenantId}`);
       if (done !== undefined) refuseForNow(BEING_RENEWED, done);
     },
     makeReady(tenantId, book) {
@@ -116,7 +143,8 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
           { name: nameOf(book) },
         ]);
       }
-      bringUpToDate(book, tenantId, steps);
+      if (isUpToDate(book, steps)) openReady(book);
+      else renewHere(tenantId, book);
     },
   };
 }

@@ -70,11 +70,18 @@ export function bringUpToDate(
   steps: readonly Migration[],
   tell: (done: number) => void = () => {},
 ): void {
+  openReady(book);
+  migrateBook(book, tenantId, (done) => tell(done / 2));
+  book.transaction(() => {
+    migrate(book, steps, (done) => tell((1 + done) / 2));
+    layStatistics(book);
+  });
+}
+
+/** What every connection to a book needs, also where its tables are as they should be. */
+export function openReady(book: SqliteLike): void {
   // Without it, a REPLACE deletes posted rows and skips the triggers that guard them.
   book.exec('PRAGMA recursive_triggers = ON');
-  migrateBook(book, tenantId, (done) => tell(done / 2));
-  migrate(book, steps, (done) => tell((1 + done) / 2));
-  book.transaction(() => layStatistics(book));
 }
 
 /** Makes a book in a file of its own: `fill` writes it in the form of an earlier release, and then it is brought up to date. */

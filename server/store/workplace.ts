@@ -1,11 +1,13 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { booksNotedIn } from './last-book.ts';
+import { endWorksOf } from './works.ts';
 
 /** The name of a server that has its data folder for itself. */
 export const ALONE = 'alone';
 
-const placesIn = (businesses: string) => join(businesses, 'passing');
+/** Where servers keep what nobody needs after their end. */
+export const placesIn = (businesses: string): string => join(businesses, 'passing');
 
 /**
  * Where a server keeps what nobody needs after its end: files on their way, and the note of the books that it has in use. Each that
@@ -27,6 +29,7 @@ export function clearAfter(businesses: string, server: string, isSuspect: boolea
       writeFileSync(markOf(join(businesses, `${tenantId}.sqlite`)), '');
     }
     rmSync(place, { recursive: true, force: true });
+    endWorksOf(placesIn(businesses), server);
   } catch (error) {
     // On a disk that fails, the books can perhaps be read all the same.
     console.error(`What the server left in ${place} couldn't be cleared up:`, error);

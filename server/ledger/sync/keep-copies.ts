@@ -44,6 +44,9 @@ export function keepCopies(
   let work = Promise.resolve();
 
   async function look(tenantId: string): Promise<void> {
+    const work = `copy ${tenantId}` as const;
+    if (isClosed || !businesses.works.take(work)) return;
+    let rest = 0;
     try {
       const tenant = businesses.openBusiness(tenantId);
       const path = businesses.copyOf(tenantId);
@@ -65,8 +68,10 @@ export function keepCopies(
       await (start ? endOf(start(order), path) : makeCopy(order));
     } catch (error) {
       if (isPutOff(error)) return;
-      nextLook.set(tenantId, now() + REST_MS);
+      rest = REST_MS;
       console.error(`The business ${tenantId} has no new copy for its devices:`, error);
+    } finally {
+      businesses.works.end(work, rest);
     }
   }
 
