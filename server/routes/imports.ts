@@ -2,7 +2,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { requestCapabilityKeys } from '../../public/shared/business-capabilities.ts';
 import { checkAccess, checkKeys, checkPolicy } from '../business/access.ts';
 import { refusalOf } from '../http/errors.ts';
-import { list, optional, record, text } from '../http/read.ts';
+import { flag, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { acceptedAnswer, bindAnswer } from '../http/submissions.ts';
 import { importAccounts } from '../ledger/imports/accounts.ts';
@@ -24,18 +24,26 @@ import { settleMoves } from '../ledger/stock/late-costs.ts';
 /** Whole lists at once, as a business brings them along from a spreadsheet. */
 
 const MOST_ROWS = 5_000;
+/** How long the shop's tills wait at most for a step of a long list. */
+const STEP_MS = 400;
+
+const terms = {
+  import_id: optional(text(100)),
+  /** Takes as many rows as a moment allows, and answers by `taken` how many they were. The others are sent again. */
+  in_steps: optional(flag),
+};
 
 /** Each row stands for itself, and is read by its own kind. */
 const row: Reader<unknown> = (value) => value;
 
 /** `as` is the route that does the same for a single record. A list needs the same right. */
 const importRoute = (path: string, as: string, kind: RowImport) => {
-  const body = record({ import_id: optional(text(100)), rows: list(row, { max: MOST_ROWS }) });
+  const body = record({ ...terms, rows: list(row, { max: MOST_ROWS }) });
   return post(path, { bodyLimit: LISTS, readsAll: true, body }, (call) => {
     checkAccess(call.tenant, call.role, 'POST', as, {});
     return once(call, path, call.body.import_id, call.body.rows, () => {
       const { counts, results } = takeRows(call, kind, call.body.rows, as);
-      return { ...counts, results };
+      return { ...counts, taken: results.length, results };
     });
   });
 };
@@ -58,14 +66,15 @@ export default defineRoutes(
     {
       bodyLimit: LISTS,
       readsAll: true,
-      body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }),
+      body: record({ ...terms, products: list(row, { max: MOST_ROWS }) }),
     },
     (call) => {
       // The path alone asks only for the rights to products.
       checkPolicy(call.tenant, call.role, ['data.import.import']);
       return once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
         const { counts, results } = takeRows(call, importGoods, call.body.products, '/products');
-        return { ...counts, errors: results.filter(({ ok }) => !ok), products: results.filter(({ ok }) => ok) };
+        const [products, errors] = [true, false].map((isTaken) => results.filter(({ ok }) => ok === isTaken));
+        return { ...counts, taken: results.length, errors, products };
       });
     },
   ),
@@ -101,11 +110,16 @@ interface RowResult {
 }
 
 /** Takes the rows one by one: one that is refused leaves nothing behind and stops no other. */
-function takeRows(call: Call, kind: RowImport, rows: readonly unknown[], as: string) {
+function takeRows(
+  call: Call & { readonly body: { readonly in_steps: boolean | undefined } },
+  kind: RowImport,
+  rows: readonly unknown[],
+  as: string,
+) {
   const take = kind(call);
+  const until = call.body.in_steps ? performance.now() + STEP_MS : Number.POSITIVE_INFINITY;
   const counts = { imported: 0, created: 0, updated: 0, skipped: 0, rejected: 0 };
-  const results = rows.map((content, at): RowResult => {
-    const number = at + 1;
+  const takeRow = (content: unknown, number: number): RowResult => {
     try {
       const taken = call.book.transaction((): Taken => {
         const done = take(content);
@@ -130,6 +144,11 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[], as: str
         code,
       };
     }
-  });
+  };
+  const results: RowResult[] = [];
+  for (const content of rows) {
+    results.push(takeRow(content, results.length + 1));
+    if (performance.now() >= until) break;
+  }
   return { counts, results };
 }

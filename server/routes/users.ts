@@ -123,7 +123,10 @@ async function newHash(call: Call & { body: { password?: string | undefined } },
   const { people, tenant, body } = call;
   const { password: chosen = '' } = body;
   checkPassphrase(chosen, account, tenant.name);
-  return people.passwords.hash(chosen, askerOf(call, account));
+  const hash = await people.passwords.hash(chosen, askerOf(call, account));
+  // A long list may be coming in just now.
+  await call.nextTurn();
+  return hash;
 }
 
 /** The password of somebody who has an account on this server already. By typing it they agree to come in. */
@@ -140,6 +143,7 @@ async function provedHash(call: Call & { body: { username: string; password: str
     ]);
   }
   guess.right();
+  await call.nextTurn();
   return person.passwordHash;
 }
 

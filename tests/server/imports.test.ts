@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
+import { postInParts } from '../../public/services/imports/shell-import/parts.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device } from './ledger/device.ts';
 
@@ -487,4 +488,29 @@ test('what another thread writes counts at once: a long list that brings stock, 
   await expect(sell('1')).rejects.toMatchObject({ message: expect.stringContaining('not enough') });
   await owner.post('/backup/restore', { backup, confirm: true });
   await sell('5');
+});
+
+test('a long list comes in whole by short steps, between which the tills sell', async ({ server }) => {
+  const owner = await server.signUp();
+  const rows = Array.from({ length: 550 }, (_, at) => ({
+    ...{ sku: `S${at}`, name: `Goods ${at}`, barcode: '', category_name: '', brand: '', unit: 'pcs' },
+    ...{ purchase_price: '5', selling_price: '8', opening_qty: '3', opening_date: '2026-03-01', min_stock: '0' },
+  }));
+  const browser = {
+    random: { uuid: randomUUID },
+    timers: { wait: async () => {}, after: () => () => {} },
+    network: { online: () => true },
+  };
+  const sent = new Set<string>();
+  const post = async (products: readonly object[], import_id: string) => {
+    const answer = await owner.post('/products/bulk-import', { products, import_id, in_steps: true });
+    // Each first answer is lost.
+    if (sent.has(import_id)) return answer;
+    sent.add(import_id);
+    throw new Error('No answer');
+  };
+  const progress = () => ({ isCancelled: () => false, say: () => {}, done: () => {} });
+  const { created, refused } = await postInParts(browser as never, { post, isCurrent: () => true, progress }, rows);
+  expect([created, refused]).toEqual([550, []]);
+  expect(sent.size).toBeGreaterThan(2);
 });

@@ -2,6 +2,7 @@ import type { Place } from '../../components/page.ts';
 import { refusalText } from '../../core/refusal-text.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import type { ProductCsvRow } from '../../services/imports/product-csv-import.ts';
+import { takenOf } from '../../services/imports/shell-import/parts.ts';
 import { validators } from '../../services/response-validators.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 
@@ -22,12 +23,12 @@ export interface RefusedGoods {
 
 /** One file. It goes out part by part, so that nobody at a till waits for it, and each part is taken once. */
 export interface GoodsImport {
-  readonly parts: readonly ImportPart[];
+  readonly parts: ImportPart[];
 }
 
 interface ImportPart {
   readonly key: string;
-  readonly products: readonly ImportedRow[];
+  products: readonly ImportedRow[];
   result?: ImportResult;
 }
 
@@ -50,10 +51,16 @@ export const rowsOf = ({ parts }: GoodsImport): ImportedRow[] => parts.flatMap((
 
 /** Sends what has no answer yet. After a failure the same import goes on where it ended. */
 export async function sendImport(place: Pick<Place, 'postOnce'>, { parts }: GoodsImport): Promise<ImportResult> {
-  for (const part of parts) {
+  // The list grows on the way: what the server left of a part, lest the tills wait, is the next one.
+  for (const [at, part] of parts.entries()) {
+    if (part.result) continue;
     const { key, products: rows } = part;
     const products = rows.map(({ line: _, ...row }) => row);
-    part.result ??= resultOf(await place.postOnce('/products/bulk-import', { products }, key), rows);
+    const answer = await place.postOnce('/products/bulk-import', { products, in_steps: true }, key);
+    const taken = takenOf(answer, rows.length);
+    part.result = resultOf(answer, rows.slice(0, taken));
+    part.products = rows.slice(0, taken);
+    if (taken < rows.length) parts.splice(at + 1, 0, { key: newRequestId(), products: rows.slice(taken) });
   }
   const results = parts.flatMap(({ result = [] }) => result);
   const sums = COUNTS.map((name) => [name, results.reduce((sum, result) => sum + result[name], 0)]);

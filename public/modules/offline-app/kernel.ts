@@ -243,7 +243,7 @@ export function installKernel(shell: Shell): KernelFunctions {
     captureWriteView,
     postCanonical,
     postImportBatch: (path, rows, bodyKey = 'rows', importId) =>
-      postCanonical(path, { [bodyKey]: rows, ...(importId && { import_id: importId }) }),
+      postCanonical(path, { [bodyKey]: rows, ...(importId && { import_id: importId, in_steps: true }) }),
     zarlenImportApiUrl,
     announceServerWarnings,
   };

@@ -37,7 +37,10 @@ export interface ImportStop {
 }
 
 export interface PartNeeds {
-  /** Sends rows. The server does nothing again for an id that it has answered, and gives the same answer. */
+  /**
+   * Sends rows. The server takes as many as it can without holding up the tills, and says how many. It does nothing again for an id
+   * that it has answered, and gives the same answer.
+   */
   post(rows: readonly object[], importId: string): Promise<object>;
   /** The import still belongs to the business and person who began it. */
   isCurrent(): boolean;
@@ -80,7 +83,7 @@ export async function postInParts(
   }
 
   try {
-    for (let sent = 0; sent < rows.length; sent += PART) {
+    for (let sent = 0; sent < rows.length; ) {
       if (isCancelled() || !isCurrent()) {
         reply.stopped = { ...left(sent), isUncertain: false };
         break;
@@ -89,12 +92,14 @@ export async function postInParts(
       const part = rows.slice(sent, sent + PART);
       const wasOnline = platform.network.online();
       try {
-        take(reply, await send(part), sent);
+        const answer = await send(part);
+        take(reply, answer, sent);
+        sent += takenOf(answer, part.length);
       } catch (error) {
         reply.stopped = { ...left(sent), error, isUncertain: wasOnline && !definiteRefusal(error) };
         break;
       }
-      line?.say(sent + part.length);
+      line?.say(sent);
       if (line) await platform.timers.wait(0);
     }
   } finally {
@@ -160,6 +165,12 @@ function take(reply: ImportReply, answer: object, before: number): void {
   reply.skipped += countOf(counts.skipped);
   reply.rejected += counts.rejected === undefined ? known.size : countOf(counts.rejected);
 }
+
+/** How many rows an answer is about: the first ones, and at least one. Servers of earlier releases take all. */
+export const takenOf = (answer: unknown, sent: number): number => {
+  const taken = isRecord(answer) ? answer.taken : undefined;
+  return Number.isSafeInteger(taken) && Number(taken) > 0 ? Math.min(Number(taken), sent) : sent;
+};
 
 const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
