@@ -31,8 +31,6 @@ export interface ServerOptions {
    * that has ended (`clearAfter`).
    */
   clerk?: string;
-  /** The socket at which such a server is asked, in place of a port. */
-  socket?: string;
   /** The built pages; without it the server answers `/api` alone. */
   webRoot?: string;
   /** 0 takes a free one. */
@@ -73,7 +71,7 @@ const UPLOAD_MS = 15 * 60_000;
  */
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
   const { dataDir, clerk, webRoot, now = Date.now, phoneOrigins = [], passwordCost } = options;
-  const { socket, port = 0, host = '127.0.0.1' } = options;
+  const { port = 0, host = '127.0.0.1' } = options;
   const families = [...(await readFamilies()), ...(options.families ?? [])];
   const folder = openDataFolder(dataDir, clerk !== undefined);
   const businesses = createBusinesses(folder.businesses, migrationsOf(families), now, {
@@ -117,7 +115,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });
-    return { url: await app.listen(socket ? { path: socket } : { port, host }), close };
+    return { url: await app.listen({ port, host }), close };
   } catch (error) {
     await close();
     const { code = '' } = error as NodeJS.ErrnoException;

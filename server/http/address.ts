@@ -6,9 +6,8 @@ import { isIP } from 'node:net';
  * made up those before it, and those that come from other machines.
  */
 export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' | 'socket'>): string {
-  // None where the front process hands the request on.
   const caller = plainOf(socket.remoteAddress ?? '');
-  if (caller && !/^(?:127\.|::1$)/.test(caller)) return caller;
+  if (!/^(?:127\.|::1$)/.test(caller)) return caller;
   const told = plainOf(
     String(headers['x-forwarded-for'] ?? '')
       .split(',')

@@ -78,31 +78,34 @@ export function createRenewals({ fileOf, steps, lastBook, works, renewApart }: R
     thread?.once('exit', (code) => {
       threads -= 1;
       stopFlushing();
-      works.end(work, rest);
       if (code === 0 && !isDamaged) rmSync(markOf(fileOf(tenantId)), { force: true });
+      works.end(work, rest);
     });
     refuseForNow(BEING_RENEWED, 0);
   }
 
-  /** Renews a book while those who ask for it wait, also at other servers: a step that two take at once is taken twice. */
+  /** Renews a book while those who ask for it wait, also at other servers: two at once would take the same step twice. */
   function renewHere(tenantId: string, book: SqliteLike): void {
     const work = `renewal ${tenantId}` as const;
-    const isLarge = statSync(fileOf(tenantId)).size > LARGE;
+    const file = fileOf(tenantId);
+    const tell = statSync(file).size > LARGE ? (done: number) => works.tell(work, done) : undefined;
     for (const begun = performance.now(); !works.take(work); Atomics.wait(NOBODY, 0, 0, LOOK_MS)) {
       if (performance.now() - begun > BUSY_MS) refuseForNow(BEING_RENEWED, works.doneOf(work) ?? 0);
     }
     try {
-      bringUpToDate(book, tenantId, steps, isLarge ? (done) => works.tell(work, done) : undefined);
+      if (existsSync(markOf(file))) checkBook(tenantId, book, tell);
+      refuseLater(book);
+      bringUpToDate(book, tenantId, steps, tell);
     } finally {
       works.end(work);
     }
   }
 
   /** Reads a book through that may have crashed the server. */
-  function checkBook(tenantId: string, book: SqliteLike): void {
-    if (isReadable(book)) {
-      rmSync(markOf(fileOf(tenantId)), { force: true });
+  function checkBook(tenantId: string, book: SqliteLike, tell?: (done: number) => void): void {
+    if (isReadable(book, tell)) {
       mendIndexes(book);
+      rmSync(markOf(fileOf(tenantId)), { force: true });
       return;
     }
     const name = nameOf(book);
@@ -136,17 +139,19 @@ export function createRenewals({ fileOf, steps, lastBook, works, renewApart }: R
       const isBehind = isLarge && !isUpToDate(book, steps);
       if (isBehind) needRoom(file, 0.5);
       if (isBehind || (isLarge && isSuspect)) renew(tenantId, isSuspect);
-      if (isSuspect) checkBook(tenantId, book);
-      if (isOfLaterRelease(book)) {
-        refuse(503, 'BOOK_OF_LATER_RELEASE', [
-          'The books of "{name}" were written by a later release of Zarlen. Start that one again, or put back the copy from before it.',
-          { name: nameOf(book) },
-        ]);
-      }
-      if (isUpToDate(book, steps)) openReady(book);
-      else renewHere(tenantId, book);
+      if (isSuspect || !isUpToDate(book, steps)) renewHere(tenantId, book);
+      refuseLater(book);
+      openReady(book);
     },
   };
+}
+
+function refuseLater(book: SqliteLike): void {
+  if (!isOfLaterRelease(book)) return;
+  refuse(503, 'BOOK_OF_LATER_RELEASE', [
+    'The books of "{name}" were written by a later release of Zarlen. Start that one again, or put back the copy from before it.',
+    { name: nameOf(book) },
+  ]);
 }
 
 /** What the mark beside a book says once it was read through: whose it is, and of which state of the file that holds. */

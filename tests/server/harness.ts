@@ -147,12 +147,17 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
   return server;
 }
 
-export function clientOf(url: string, platform?: string, account = { email: '', password: '' }): Client {
+/** `url` may give another server for each request. */
+export function clientOf(
+  url: string | (() => string),
+  platform?: string,
+  account = { email: '', password: '' },
+): Client {
   let cookie: string | undefined;
   let bearer: string | undefined;
 
   async function send(method: string, path: string, body?: unknown, headers: Headers = {}) {
-    const response = await fetch(`${url}/api${path}`, {
+    const response = await fetch(`${typeof url === 'string' ? url : url()}/api${path}`, {
       method,
       headers: {
         'content-type': 'application/json',

@@ -1,0 +1,205 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
+import { type DataFolder, openDataFolder } from '../../server/store/data-folder.ts';
+import { createPeople } from '../../server/store/people.ts';
+import { clearAfter } from '../../server/store/workplace.ts';
+import { type Client, clientOf } from './harness.ts';
+import { openShop } from './ledger/device.ts';
+import { expectAgreement } from './proved.ts';
+
+/** Several processes serve one data folder, and any of them may get any request. */
+
+const program = `
+  import { startServer } from './server/start.ts';
+  const { url } = await startServer({
+    dataDir: process.env.FOLDER,
+    clerk: process.env.CLERK,
+    now: () => Date.parse('2026-03-10T07:00:00Z'),
+    passwordCost: { log2: 8, parallel: 1 },
+    copies: { after: Infinity },
+  });
+  process.once('disconnect', () => process.exit());
+  process.send(url);`;
+
+const servers: { process: ChildProcess; url: string }[] = [];
+let [place, count, asked] = ['', 0, 0];
+let folder: DataFolder;
+
+async function start() {
+  count += 1;
+  const name = `clerk-${count}`;
+  const env = { ...process.env, FOLDER: join(place, 'data'), CLERK: name };
+  const server = fork(join(place, 'stdin.js'), { env });
+  const [url] = await once(server, 'message');
+  const running = { process: server, url };
+  servers.push(running);
+  server.once('exit', () => {
+    servers.splice(servers.indexOf(running), 1);
+    clearAfter(folder.businesses, name, true);
+  });
+}
+
+async function kill() {
+  const [server] = servers;
+  server?.process.kill('SIGKILL');
+  if (server) await once(server.process, 'exit');
+}
+
+/** Asks the servers in turns, with one session. */
+function visitor(account?: Pick<Client, 'email' | 'password'>): Client {
+  const next = () => {
+    asked += 1;
+    return servers[asked % servers.length]?.url ?? '';
+  };
+  return clientOf(next, undefined, { email: `${randomUUID()}@shop.example`, password: 'a long password', ...account });
+}
+
+async function signUp() {
+  const owner = visitor();
+  await owner.post('/auth/signup', { email: owner.email, password: owner.password, shop_name: 'Corner shop' });
+  return owner;
+}
+
+beforeAll(async () => {
+  // Within the project, where the servers find their packages.
+  place = await mkdtemp(resolve('node_modules/.zarlen-'));
+  const routes = (await readdir('server/routes', { recursive: true })).filter((name) => name.endsWith('.ts'));
+  await build({
+    stdin: { contents: program, resolveDir: resolve('.') },
+    entryPoints: routes.map((name) => ({ in: `server/routes/${name}`, out: `routes/${name.slice(0, -3)}` })),
+    ...{ outdir: place, bundle: true, splitting: true, packages: 'external', platform: 'node', format: 'esm' },
+  });
+  folder = openDataFolder(join(place, 'data'));
+  createPeople(folder.people, folder.secrets);
+  await Promise.all([start(), start()]);
+});
+
+afterAll(async () => {
+  while (servers.length > 0) await kill();
+  folder.close();
+  await rm(place, { recursive: true });
+});
+
+test('what one server has written the other knows at once: goods, sales, rights and passwords', async () => {
+  const owner = await signUp();
+  const { rice: product_id, till, sale } = await openShop(owner);
+  const cashier = visitor();
+  const account = { username: cashier.email, password: cashier.password };
+  const { id } = await owner.post('/users', { ...account, role: 'cashier' });
+  await cashier.post('/auth/login', cashier);
+  const paid = { payment_method: 'cash', amount_received: '150' };
+  const goods = { ...paid, items: [{ product_id, qty: '1', unit_price: '150' }] };
+  const numbers = new Set<string>();
+  for (let sold = 0; sold < 5; sold += 1) {
+    numbers.add((await cashier.post('/sales', goods)).invoice_no);
+    await till.do(['sale', sale('1')]);
+  }
+  expect(numbers.size).toBe(5);
+  expect(await owner.get('/sales')).toHaveLength(10);
+  const stamps = (await till.pull()).map(({ hlc }) => hlc);
+  expect(stamps).toEqual([...stamps].sort());
+  await expectAgreement(owner);
+
+  await owner.put(`/users/${id}`, { role: 'cashier', active: false });
+  for (const _ of servers) await expect(cashier.post('/sales', goods)).rejects.toMatchObject({ status: 401 });
+});
+
+test('the same write that comes to both at once is posted once, and both answer alike', async () => {
+  const owner = await signUp();
+  const { buyer: customer_id, rice: product_id } = await openShop(owner);
+  const goods = { customer_id, items: [{ product_id, qty: '0.1', unit_price: '150' }] };
+  for (let sold = 1; sold <= 20; sold += 1) {
+    const send = () => owner.post('/sales', goods, { 'idempotency-key': `sale-${sold}` });
+    const [one, other] = await Promise.all([send(), send()]);
+    expect(one).toEqual(other);
+    expect(await owner.get('/sales')).toHaveLength(sold);
+  }
+  const twice = visitor();
+  const shop = { email: twice.email, password: twice.password, shop_name: 'Second shop' };
+  const signedUp = await Promise.all(servers.map(() => twice.post('/auth/signup', shop)));
+  expect(signedUp[0]).toEqual(signedUp[1]);
+});
+
+test('books that one server puts back are those of all', async () => {
+  const owner = await signUp();
+  const { rice: product_id, buyer: customer_id } = await openShop(owner);
+  const sell = () => owner.post('/sales', { customer_id, items: [{ product_id, qty: '1', unit_price: '150' }] });
+  await sell();
+  const backup = await owner.get('/backup');
+  await sell();
+  await owner.get('/sales');
+  await owner.post('/backup/restore', { backup, confirm: true });
+  for (const _ of servers) expect(await owner.get('/sales')).toHaveLength(1);
+  await sell();
+  await sell();
+  expect(await owner.get('/sales')).toHaveLength(3);
+  await expectAgreement(owner);
+});
+
+test('a book over which one server ends is closed at the others, too, and the next shop sells on', async () => {
+  const [owner, neighbour] = [await signUp(), await signUp()];
+  const { tenant_id } = await owner.get('/auth/me');
+  for (const _ of servers) await owner.get('/products');
+  const book = openSqlite(join(folder.businesses, `${tenant_id}.sqlite`));
+  book.run("UPDATE server_business SET name = CAST(x'416cff' AS TEXT)");
+  book.close();
+  const before = servers.length;
+  await expect(owner.get('/auth/me')).rejects.toThrow('fetch failed');
+  await expect.poll(() => servers.length).toBe(before - 1);
+  await start();
+  for (const _ of servers) await expect(owner.get('/auth/me')).rejects.toMatchObject({ code: 'BOOK_DAMAGED' });
+  for (const _ of servers) expect(await neighbour.get('/auth/me')).toMatchObject({ shop_name: 'Corner shop' });
+});
+
+test('after an update, servers that open a book at the same moment take each step once', async () => {
+  const owner = await signUp();
+  const { tenant_id } = await owner.get('/auth/me');
+  while (servers.length > 0) await kill();
+  const book = openSqlite(join(folder.businesses, `${tenant_id}.sqlite`));
+  book.exec(`DROP INDEX idx_sm_bought;
+    DELETE FROM local_schema_version WHERE version = (SELECT MAX(version) FROM local_schema_version)`);
+  book.close();
+  await Promise.all([start(), start()]);
+  const answers = await Promise.all(servers.map(() => owner.get('/auth/me')));
+  expect(answers).toEqual(servers.map(() => expect.objectContaining({ shop_name: 'Corner shop' })));
+});
+
+test('one server is killed again and again: what was answered is kept, and what is sent again is known', async () => {
+  const owner = await signUp();
+  const { buyer: customer_id, rice: product_id } = await openShop(owner);
+  const goods = { customer_id, items: [{ product_id, qty: '0.01', unit_price: '150' }] };
+  const answered = new Map<string, unknown>();
+  let isOver = false;
+  const sell = async () => {
+    while (!isOver) {
+      const key = { 'idempotency-key': randomUUID() };
+      for (let isOpen = true; isOpen; ) {
+        try {
+          answered.set(key['idempotency-key'], await owner.post('/sales', goods, key));
+          isOpen = false;
+        } catch (error) {
+          // The connection broke, or the book is read through after the end of a server.
+          if ('status' in (error as object)) throw error;
+        }
+      }
+    }
+  };
+  const tills = Promise.all([sell(), sell(), sell()]);
+  for (let killed = 0; killed < 2; killed += 1) {
+    await new Promise((later) => setTimeout(later, 300));
+    await Promise.all([kill(), start()]);
+  }
+  isOver = true;
+  await tills;
+  expect(await owner.get('/sales')).toHaveLength(answered.size);
+  for (const [key, answer] of answered) {
+    expect(await owner.post('/sales', goods, { 'idempotency-key': key })).toEqual(answer);
+  }
+  await expectAgreement(owner);
+});
