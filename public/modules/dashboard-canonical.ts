@@ -6,6 +6,7 @@ import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf, isIdentityText } from '../services/answers/answer-reading.ts';
 import { fiscalMoment } from '../services/fiscal-date.ts';
+import { costsWaitNote } from '../services/reports/costs-waiting.ts';
 import { unknownCostsNote } from '../services/reports/unknown-costs.ts';
 import { roleMayOpen } from '../services/staff/hosted-menu.ts';
 import { pageMoney } from '../shared/money.ts';
@@ -63,7 +64,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
   });
   root.innerHTML = html`${safeHtml(head)}
     <div class="kpis">${safeHtml(figures.join(''))}</div>
-    ${unknownCostsNote(Number(answer.uncosted_goods ?? 0), roleMayOpen('/inventory'))}
+    ${unknownCostsNote(Number(answer.uncosted_goods ?? 0), roleMayOpen('/inventory'))}${costsWaitNote()}
     <div class="kpis">${safeHtml(counts.join(''))}</div>
     <div data-today></div>
     ${safeHtml(accounts)}

@@ -10,6 +10,7 @@ import { fieldsOf } from '../services/answers/answer-reading.ts';
 import { readLocalFinancialReport, reportMajor } from '../services/canonical-report.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
 import { renderReportFailure } from '../services/report-state.ts';
+import { costsWaitNote } from '../services/reports/costs-waiting.ts';
 import { validators } from '../services/response-validators.ts';
 import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -91,7 +92,7 @@ function showDeviceBook({ root }: Page, range: Range): void {
           tile('Expenses including cost of sales', expensesMinor) +
           (otherIncomeMinor === '0' ? '' : tile('Other income', otherIncomeMinor)) +
           tile('Net income', netMinor),
-      )}</div>
+      )}</div>${costsWaitNote()}
       <p class="toolbar"><a class="btn" href="#/ledger">${inMarkup('Open ledger')}</a>
         <a class="btn" href="#/reports">${inMarkup('Open reports')}</a></p>
       <p class="muted">${inMarkup('What sells best, and details of the bank, need the internet.')}</p>`;

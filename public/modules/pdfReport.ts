@@ -12,6 +12,7 @@ import { issueDocument } from '../services/papers/issue-document.ts';
 import { printDisplayedStatement } from '../services/papers/print-statement.ts';
 import { reviewedDocumentIdentity } from '../services/papers/reviewed-letterhead.ts';
 import { authorizeReportAction, reportSources } from '../services/report-document-access.ts';
+import { costsWaitNote } from '../services/reports/costs-waiting.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { drawGL } from './ledger/account-ledger.ts';
 import { drawBS } from './ledger/balance-sheet.ts';
@@ -140,7 +141,7 @@ function paperOf([summary, trend, products, expenses, settings]: readonly unknow
   paper.innerHTML = html`<h2 class="stmt-head">${inMarkup('30-Day Executive Sales & Profit Analysis')}</h2>
     <p>${inMarkup(['{from} to {to} (last 30 days)', { from: fmt.date(from), to: fmt.date(to) }])}
       · ${ownText(currency)} · ${inMarkup('Accrual ledger')}${preparedBy(settings)}</p>
-    <div class="kpis">${safeHtml(tiles.join(''))}</div>`;
+    <div class="kpis">${safeHtml(tiles.join(''))}</div>${costsWaitNote()}`;
 
   heading('1. Daily Revenue Log');
   const days = readTrend(trend, scope);

@@ -11,6 +11,8 @@ import { isBusy, Refusal } from './refusal.ts';
 export interface LaterSteps {
   /** Told at each request, and after each write. */
   goOn(tenant: Tenant): void;
+  /** Whether something is left to do for a business, so that its profit isn't right yet. */
+  isAtWork(tenantId: string): boolean;
   close(): void;
 }
 
@@ -42,6 +44,7 @@ export function openLaterSteps(turns: FairTurns, works: Works, now: () => number
     goOn(tenant) {
       if (nextAhead(tenant.book) !== undefined && works.take(`costs ${tenant.id}`)) void work(tenant);
     },
+    isAtWork: (tenantId) => busy.has(tenantId),
     close() {
       isClosed = true;
     },

@@ -22,7 +22,7 @@ export function phoneAccess(headers: IncomingHttpHeaders, phoneOrigins: readonly
     'access-control-allow-origin': origin,
     'access-control-allow-methods': 'GET, HEAD, POST, PUT, PATCH, DELETE',
     'access-control-allow-headers': PHONE_HEADERS,
-    'access-control-expose-headers': 'Date, Server-Timing, Content-Disposition',
+    'access-control-expose-headers': 'Date, Server-Timing, Content-Disposition, X-Costs',
     'access-control-max-age': '600',
     vary: 'Origin',
   };

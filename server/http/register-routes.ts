@@ -45,6 +45,10 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           'cache-control': 'no-store',
           'x-content-type-options': 'nosniff',
           'server-timing': `app;dur=${(performance.now() - request.begunAt).toFixed(1)}`,
+          // With every figure that the costs of sales change, pages say that these are still to come.
+          ...(request.session && {
+            'x-costs': services.later.isAtWork(request.session.tenantId) ? 'waiting' : 'known',
+          }),
         });
       });
 

@@ -48,7 +48,7 @@ export default defineRoutes(
   }),
   get('/compliance/cases/:id/export', exportProfile),
 
-  post('/compliance/cases', { body: stage }, (call) => {
+  post('/compliance/cases', { readsAll: true, body: stage }, (call) => {
     if (isErasure(call.body)) refuse(409, 'COMPLIANCE_IDENTITY', 'Erase the contact details from the record itself.');
     return recordStage(call, call.body);
   }),

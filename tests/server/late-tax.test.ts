@@ -115,6 +115,36 @@ test.for([7, 42])('whatever comes late, each tax is in exactly one return (seed 
   expect(inReturns).toBe(onAccounts);
 });
 
+test('what is entered between preparing and filing counts where the person says that it was filed', async ({
+  server,
+}) => {
+  for (const isIn of [true, false]) {
+    const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
+    await register(owner, { STD: '18' }, '2025-12-01');
+    const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
+    const items = [{ product_id, qty: '1', unit_price: '100', tax_rate_ppm: 180_000, tax_code: 'STD' }];
+    const sell = (sale_date: string) => owner.post('/sales', { sale_date, items });
+    const days = { period_start: '2026-02-01', period_end: '2026-02-28' };
+    const digest = async () =>
+      (await owner.get('/compliance/tax-working?from=2026-02-01&to=2026-02-28')).working_digest;
+    const stage = { case_id: randomUUID(), kind: 'filing_evidence' };
+    const record = (expected_revision: number, state: string, data: object) =>
+      owner.post('/compliance/cases', { ...stage, id: randomUUID(), expected_revision, state, data });
+    await sell('2026-02-10');
+    const prepared = { country_code: 'PK', ...days, working_digest: await digest() };
+    await record(0, 'prepared', prepared);
+    // Nobody is asked about what isn't in that return.
+    await sell('2026-03-05');
+    await sell('2026-02-20');
+    const filed = { ...prepared, filed_on: '2026-03-10', filing_reference: 'IRIS 1' };
+    await expect(record(1, 'filed', filed)).rejects.toMatchObject({ status: 422, code: 'FILED_OTHERWISE' });
+    expect(await returnOf(owner, '2026-02')).toMatchObject({ net_tax: '36.00' });
+    await record(1, 'filed', { ...filed, ...(isIn ? { working_digest: await digest() } : { counts_later: true }) });
+    const taxes = await Promise.all(['2026-02', '2026-03'].map((month) => returnOf(owner, month)));
+    expect(taxes.map(({ net_tax }) => net_tax)).toEqual(isIn ? ['36.00', '18.00'] : ['18.00', '36.00']);
+  }
+});
+
 test('what an older backup lacks and is entered again stays in the return that was filed with it', async ({
   server,
 }) => {

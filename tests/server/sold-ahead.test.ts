@@ -197,7 +197,11 @@ test.for(['FIFO', 'WAC'])(
       await till.do(...Array.from({ length: 200 }, () => soldInLines(id, 1)));
     }
     const cost = async () => (await balances(owner, '5000'))[0];
+    // With every profit, pages say meanwhile that it isn't right yet.
+    const told = async () => (await owner.send('GET', '/dashboard')).headers.get('x-costs');
+    expect(await told()).toBe('known');
     await buy(owner, id, '300', '10');
+    expect(await told()).toBe('waiting');
     await buy(owner, id, '400', '20');
     await till.do(soldInLines(id, 1));
     const wrong = await buy(owner, id, '5000', '500');
@@ -216,6 +220,7 @@ test.for(['FIFO', 'WAC'])(
     const [year] = await owner.get('/fiscal-periods');
     await owner.post(`/fiscal-periods/${year.id}/close`);
     expect(await cost()).toBe('26030.00');
+    await expect.poll(told).toBe('known');
     await expectAgreement(owner);
   },
 );

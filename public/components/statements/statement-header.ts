@@ -5,6 +5,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fiscalTime, fiscalToday } from '../../services/fiscal-date.ts';
 import { shownCopyTime } from '../../services/offline/offline-copies-label.ts';
+import { costsWaitNote } from '../../services/reports/costs-waiting.ts';
 import look from '../../styles/statement.css';
 
 /**
@@ -57,6 +58,7 @@ export function statementHeader(statement: StatementHeader): string {
       ${status}
     </p>
     <p class="stmt-header__currency" data-statement-currency>${inMarkup('Amounts in')} ${ownText(currency)}</p>
+    ${costsWaitNote()}
   </header>`;
 }
 

@@ -2,6 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen, send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
+import { noteCosts } from '../reports/costs-waiting.ts';
 
 export type NetworkStatus =
   | { status: 'online' | 'offline'; timestamp: string }
@@ -258,6 +259,7 @@ export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =
 /** Call it at every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
 export function noteServerAnswer(answer: Response): void {
   globalThis.ZarlenDeviceDate?.noteAnswer(answer);
+  noteCosts(answer);
   // An answer of 500 or above may come from a proxy, and doesn't prove that the server is there.
   if (answer.status < 500 && globalThis.networkManager?.isOnline === false)
     globalThis.networkManager.scheduleImmediateCheck();

@@ -2,6 +2,7 @@ import { addStyle } from '../../core/add-style.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import look from '../../styles/statement-document.css';
+import { costsWaitNote } from '../reports/costs-waiting.ts';
 import { notesSection, noteTitle } from './statement-notes.ts';
 import type { NotesChecklist, StatementNote, StatementsPackage } from './statement-package.ts';
 import { type NoteNumbers, primaryStatements } from './statement-tables.ts';
@@ -39,7 +40,7 @@ export function buildStatementDocument(
   article.innerHTML = html`${safeHtml(isReady ? '' : watermark)}
     <footer class="statement-document__footer">${inMarkup('Statements digest')}
       ${ownText(statements.review_digest)} · ${inMarkup('Printed')}
-      ${ownText(`${time} UTC`)} · ${inMarkup(state)}</footer>
+      ${ownText(`${time} UTC`)} · ${inMarkup(state)}${costsWaitNote()}</footer>
     ${safeHtml(coverOf(statements, notes, identity))}
     ${safeHtml(primaryStatements(statements, numbersOf(notes.notes)))}
     ${safeHtml(notesSection(notes.notes))}`;

@@ -12,6 +12,7 @@ import { wake } from '../sync/listeners.ts';
 import { outliveFilings } from '../tax/late-tax.ts';
 import { needSame } from '../versions.ts';
 import { eraseContact, needNoHold } from './erase-contact.ts';
+import { leaveOutLater, notePrepared } from './filed-as-prepared.ts';
 import { type CaseData, findWorkflow, nextStates, readCaseData, type Workflow } from './workflows.ts';
 
 /** Matters that a business has to be able to account for. Every recorded stage is a version that never changes. */
@@ -126,8 +127,12 @@ export function recordStage(call: Call, stage: Stage) {
     created_by: call.session.personId,
     created_at: call.now.toISOString(),
   });
-  // Devices read which tax returns are filed together with the taxes.
-  if (kind === 'filing_evidence') wake(call.tenant.id, 'tax');
+  if (kind === 'filing_evidence') {
+    if (state === 'prepared') notePrepared(call, id);
+    else if (state === 'filed' && latest) leaveOutLater(call, latest, data);
+    // Devices read which tax returns are filed together with the taxes.
+    wake(call.tenant.id, 'tax');
+  }
   recordChange(call, {
     entity: 'compliance_case',
     id: case_id,

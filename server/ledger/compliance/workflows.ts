@@ -42,6 +42,9 @@ const reference = (key: string, label: string, more: Partial<Field> = {}) =>
 const steps = (...states: readonly [state: string, ...next: string[]][]) =>
   states.map(([state, ...next]) => ({ state, next }));
 
+/** Ticked where a return was filed as it had been prepared, and something was entered for its days meanwhile. */
+export const COUNTS_LATER = 'What was entered since it was prepared counts in the next return';
+
 export const WORKFLOWS: readonly Workflow[] = [
   {
     kind: 'privacy_request',
@@ -131,6 +134,7 @@ export const WORKFLOWS: readonly Workflow[] = [
       field('filed_on', 'Filed on', 'date'),
       reference('filing_reference', 'Reference of the filing'),
       field('receipt_digest', 'Receipt digest', 'digest'),
+      field('counts_later', COUNTS_LATER, 'checkbox'),
     ],
     needs: { filed: ['filed_on', 'filing_reference'], acknowledged: ['filed_on', 'filing_reference'] },
   },

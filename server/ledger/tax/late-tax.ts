@@ -73,6 +73,27 @@ export function keepLateTax({ book, tenant, isRehearsal, warnings }: LedgerCall,
   if (hasTax) warnings?.push({ message: inEnglish(phrase), phrase });
 }
 
+/**
+ * Lets what was posted after an entry, and would count in a return that is filed by now, count in the first one that is still open.
+ * False where there is nothing.
+ */
+export function countLater(book: SqliteLike, { from, to }: FiledReturn, lastEntry: string): boolean {
+  const filed = filedReturns(book);
+  const since = book.all(
+    `SELECT e.id, COALESCE(l.counts_on, e.entry_date) AS day FROM journal_entries e
+     LEFT JOIN server_late_tax l ON l.entry_id = e.id
+     WHERE e.rowid > (SELECT rowid FROM journal_entries WHERE id = ?) AND COALESCE(l.counts_on, e.entry_date) BETWEEN ? AND ?`,
+    [lastEntry, from, to],
+  );
+  for (const { id, day } of since) {
+    book.run('INSERT INTO server_late_tax VALUES (?, ?) ON CONFLICT DO UPDATE SET counts_on = excluded.counts_on', [
+      String(id),
+      taxDay(filed, String(day)),
+    ]);
+  }
+  return since.length > 0;
+}
+
 function keepLate(book: SqliteLike, entryId: string, day: string): string | undefined {
   const countsOn = taxDay(filedReturns(book), day);
   if (countsOn === day) return undefined;

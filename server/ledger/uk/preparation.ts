@@ -2,6 +2,7 @@ import { stagesOf } from '../../../public/shared/uk/preparation-steps.ts';
 import { readBody } from '../../http/read.ts';
 import { Refusal, refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
+import { settleAll } from '../stock/late-costs.ts';
 import { sha256Of } from './digest.ts';
 import {
   type Evidence,
@@ -57,6 +58,8 @@ export function caseHistory(call: ReadCall, kind: PreparationKind, periodId: str
 }
 
 export function saveDraft(call: Call, kind: PreparationKind, periodId: string, request: CaseRequest) {
+  // What thousands of sales have cost may still be on its way into the books: no profit is retained without it.
+  settleAll(call);
   const draft = (): NewEvidence => {
     const { data: config } = request;
     const period = findPeriod(call, kind, periodId);
@@ -97,6 +100,7 @@ export function takeStep(
   request: CaseRequest,
   step: (standing: Standing) => NewEvidence,
 ) {
+  settleAll(call);
   const evidence = recordEvidence(call, streamOf(kind, periodId), request, (latest) => {
     if (!latest) refuse(409, 'UK_PREPARATION_EMPTY', 'No draft is saved for this period yet.');
     const name = DIGEST[kind.kind];

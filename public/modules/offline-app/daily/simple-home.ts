@@ -3,6 +3,7 @@ import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
 import { moneyIcons } from '../../../services/frame/shell-build-actions.ts';
+import { costsWaitNote } from '../../../services/reports/costs-waiting.ts';
 import { hasReturns } from '../../../services/reports/report.ts';
 import { unknownCosts } from '../../../services/reports/unknown-costs.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
@@ -132,7 +133,8 @@ export function simpleHome(shell: Shell): SimpleHome {
     const evening =
       card('Earned today', figures?.earned, 'earned-today', '') +
       card('In the drawer', figures?.drawer, 'go', 'cashbook') +
-      uncosted;
+      uncosted +
+      costsWaitNote().markup;
     const ahead = (figures?.toReceive ?? 0n) < 0n ? 'Customers have paid ahead' : '';
     const { toReceive, toPay, isPartial } = figures ?? {};
     const source = isPartial

@@ -5,6 +5,7 @@ import { UPDATING } from '../../../services/book/whole-book.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
 import { hasUnpostedBalance } from '../../../services/parties/ageing.ts';
+import { costsWait } from '../../../services/reports/costs-waiting.ts';
 import { shareOf } from '../../../services/reports/expense-sheet.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { ExpenseBreakdown } from '../../../shared/expense-breakdown.ts';
@@ -54,7 +55,7 @@ export function dashboardCards(shell: Shell): DashboardCards {
         : earned === undefined
           ? ['Sold on {day} · from this device', { day: shell.isoToday() }]
           : [
-              known(read.uncosted)?.today ? UNCOSTED_TODAY : 'Earned today, after all costs: {amount}',
+              known(read.uncosted)?.today || costsWait() ? UNCOSTED_TODAY : 'Earned today, after all costs: {amount}',
               { amount: money(earned) },
             ],
     );
@@ -131,7 +132,7 @@ export function dashboardCards(shell: Shell): DashboardCards {
   }
 
   function showTotals(read: Figures, totals: Totals | undefined, notes: Partial<Notes> = {}, source?: 'ledger'): void {
-    const uncosted = known(read.uncosted)?.all ? { gross: UNCOSTED } : {};
+    const uncosted = known(read.uncosted)?.all || costsWait() ? { gross: UNCOSTED } : {};
     const all = totals ? { ...notesOf(totals), ...uncosted, ...notes } : undefined;
     card('kpiMtd', totals?.revenue, all?.revenue ?? NOT_HERE);
     card('kpiExp', totals?.spent, all?.spent ?? NOT_HERE);

@@ -5,6 +5,7 @@ import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import type { BoardMonth, OwingParties } from '../../../services/papers/board-pack-paper.ts';
 import { type BoardPack, boardPack } from '../../../services/reports/board-pack.ts';
+import { COSTS_WAIT, costsWait } from '../../../services/reports/costs-waiting.ts';
 import { settled } from '../../../services/reports/panel-read.ts';
 import { isCostOfSales } from '../../../shared/expense-breakdown.ts';
 import type { Shell } from '../context.ts';
@@ -77,6 +78,7 @@ export function remarksOn({ DIRECTOR_STATE, hasScreen }: Shell, shown: BoardPack
   if (shown && !shown.checks.cashMatchesBalanceSheet) {
     said.push('Cash on the cash page differs from cash on the balance sheet.');
   }
+  if (costsWait()) said.push(COSTS_WAIT);
   const change = shown?.summary.netChange ?? null;
   if (change !== null) {
     const way = change < 0 ? 'down' : 'up';

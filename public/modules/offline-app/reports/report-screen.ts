@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { UPDATING, wholeBook } from '../../../services/book/whole-book.ts';
+import { COSTS_WAIT, costsWait } from '../../../services/reports/costs-waiting.ts';
 import { panelRead } from '../../../services/reports/panel-read.ts';
 import { writtenCell } from '../../../services/reports/report.ts';
 import { REPORT_CARDS, type ReportKey } from '../../../services/reports/report-cards.ts';
@@ -39,6 +40,8 @@ const OF_ALL_SALES: ReadonlySet<ReportKey> = new Set(['sale-sum', 'sale-item', '
 const OF_DOCUMENTS: ReadonlySet<ReportKey> = new Set(['sale-cust', 'pur-sum']);
 /** What a customer or supplier is given. */
 const TOLD: ReadonlySet<ReportKey> = new Set(['cstmt', 'vstmt']);
+/** What shows profit, cost of sales or the worth of stock. */
+const COSTED: ReadonlySet<ReportKey> = new Set(['coa', 'tb', 'pl', 'bs', 'gl', 'sale-item', 'stk-val', 'wip-rep']);
 /** The columns of figures that have a tone of their own; all after them share the last. */
 const TONES = 5;
 /** Of more, a phone keeps the last in sight. */
@@ -102,7 +105,8 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     const report = makeReport(key, { ...needs, lowStock: levels });
     const book = shell.canonicalRead().snapshotStatus();
     const reason = book.ready ? (book.partial || isBehind) && UPDATING : book.reason;
-    return reason ? { ...report, sub: `${report.sub} · ${say(reason)}` } : report;
+    const notes = [reason, COSTED.has(key) && costsWait() && COSTS_WAIT];
+    return { ...report, sub: [report.sub, ...notes.flatMap((note) => (note ? say(note) : []))].join(' · ') };
   }
 
   /** Undefined where the report isn't about ages, and where the book must say itself why it has none. */
