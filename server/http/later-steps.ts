@@ -11,12 +11,14 @@ import { isBusy, Refusal } from './refusal.ts';
 export interface LaterSteps {
   /** Told at each request, and after each write. */
   goOn(tenant: Tenant): void;
-  /** Whether something is left to do for a business, so that its profit isn't right yet. */
-  isAtWork(tenantId: string): boolean;
+  /** Whether something was left to do for a business at its last request, so that its profit isn't right yet. */
+  isWaitedFor(tenantId: string): boolean;
   close(): void;
 }
 
 export function openLaterSteps(turns: FairTurns, works: Works, now: () => number): LaterSteps {
+  /** The businesses for which something was left at their last request. */
+  const waiting = new Set<string>();
   let isClosed = false;
 
   async function work(tenant: Tenant): Promise<void> {
@@ -42,9 +44,12 @@ export function openLaterSteps(turns: FairTurns, works: Works, now: () => number
 
   return {
     goOn(tenant) {
-      if (nextAhead(tenant.book) !== undefined && works.take(`costs ${tenant.id}`)) void work(tenant);
+      waiting.delete(tenant.id);
+      if (nextAhead(tenant.book) === undefined) return;
+      waiting.add(tenant.id);
+      if (works.take(`costs ${tenant.id}`)) void work(tenant);
     },
-    isAtWork: (tenantId) => busy.has(tenantId),
+    isWaitedFor: (tenantId) => waiting.has(tenantId),
     close() {
       isClosed = true;
     },

@@ -47,7 +47,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           'server-timing': `app;dur=${(performance.now() - request.begunAt).toFixed(1)}`,
           // With every figure that the costs of sales change, pages say that these are still to come.
           ...(request.session && {
-            'x-costs': services.later.isAtWork(request.session.tenantId) ? 'waiting' : 'known',
+            'x-costs': services.later.isWaitedFor(request.session.tenantId) ? 'waiting' : 'known',
           }),
         });
       });

@@ -72,7 +72,7 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     phoneOrigins: [],
     beginDay: oncePerDay(families.flatMap(({ daily = [] }) => daily)),
     copies: { renew() {}, close: async () => {} },
-    later: { isAtWork: () => false, goOn() {}, close() {} },
+    later: { isWaitedFor: () => false, goOn() {}, close() {} },
     readsApart,
     briefReads: readsApart,
     writesApart: openWritesApart(routes, { dataDir, businesses: files, turns }),
