@@ -144,13 +144,24 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
       statements.clear();
       try {
         // A snapshot leaves the log to those who write. Left open, its transaction would hold the log until memory is cleared.
-        execute(isWriting() ? 'ROLLBACK' : 'PRAGMA wal_checkpoint(TRUNCATE)');
+        // And who writes elsewhere takes care of it: nobody here waits for them.
+        execute(isWriting() ? 'ROLLBACK' : 'PRAGMA busy_timeout = 0; PRAGMA wal_checkpoint(TRUNCATE)');
       } catch {
         // On a full disk, for example. Nothing is lost: the next opening reads the log beside the file.
       }
       callLibrary(() => file.close());
     },
   };
+}
+
+/** Writes at once or, while another server writes to the book, not at all: `isBusy` knows that error. */
+export function withoutWaiting(book: SqliteLike, write: () => void): void {
+  book.exec('PRAGMA busy_timeout = 0');
+  try {
+    write();
+  } finally {
+    book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
+  }
 }
 
 /** A business's book, for another thread that writes to it as the server does. */

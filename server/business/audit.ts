@@ -1,6 +1,8 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { isPutOff } from '../http/refusal.ts';
 import type { Call, OpenCall } from '../http/route.ts';
+import { withoutWaiting } from '../sqlite.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { Session } from '../store/sessions.ts';
 
@@ -101,22 +103,29 @@ export function recordChange(
 
 /**
  * Notes what somebody did with their account, or tried, in the trail of the business that it opens. It has happened by
- * then: a disk that is full keeps nobody out.
+ * then: a disk that is full keeps nobody out, and nobody waits for a long write to their book.
  */
 export async function recordAccess(
   { businesses, now, headers }: OpenCall,
   account: Actor & { readonly tenantId: string },
   entry: Pick<AuditEntry, 'entity' | 'action' | 'after'>,
 ): Promise<void> {
-  await businesses.bookBack(account.tenantId);
-  try {
-    const { book } = businesses.openBusiness(account.tenantId);
-    const change = { ...entry, id: account.personId, reference: account.email };
-    recordChange({ book, now, headers, session: account }, change);
-  } catch (error) {
-    if (!isPutOff(error)) console.error('The trail could not be written:', error);
+  const change = { ...entry, id: account.personId, reference: account.email };
+  for (let left = MOST_LOOKS; left > 0; left -= 1) {
+    await businesses.bookBack(account.tenantId);
+    try {
+      const { book } = businesses.openBusiness(account.tenantId);
+      withoutWaiting(book, () => recordChange({ book, now, headers, session: account }, change));
+      return;
+    } catch (error) {
+      if (!isPutOff(error)) return console.error('The trail could not be written:', error);
+    }
+    await pause(LOOK_MS, undefined, { ref: false });
   }
 }
+
+/** A backup of years that is brought back takes a few minutes. */
+const [MOST_LOOKS, LOOK_MS] = [300, 1000];
 
 export const auditMigration: Migration = {
   id: '2026-12-26 audit',

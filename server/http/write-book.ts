@@ -41,8 +41,7 @@ export function writeBook(
     return answer ?? replyOf(value);
   } finally {
     folder?.people.close();
-    // Brings the write from the log into the book now, not with somebody's next sale. Doesn't wait for a backup that reads it.
-    book.exec('PRAGMA busy_timeout = 0');
+    // Brings the write from the log into the book now, not with somebody's next sale.
     book.close();
   }
 }

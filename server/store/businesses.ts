@@ -101,7 +101,7 @@ export function createBusinesses(
   { server = ALONE, renewApart, takeApart }: BusinessTerms = {},
 ): Businesses {
   const passing = workplaceOf(folder, server);
-  const books = new Map<string, { book: SqliteLike; usedAt: number }>();
+  const books = new Map<string, { book: SqliteLike; inode: number | undefined; usedAt: number }>();
   const lastBook = openLastBook(join(passing, 'last-book'));
   const works = openWorks(placesIn(folder), server, now);
   /** Books to which another thread writes, each with the function that stops flushing it. */
@@ -167,14 +167,18 @@ export function createBusinesses(
       book.close();
       throw error;
     }
-    books.set(tenantId, { book, usedAt: now() });
+    books.set(tenantId, { book, inode: inodeOf(fileOf(tenantId)), usedAt: now() });
     return book;
   };
 
-  /** The book, if it is open here. Another server may have ended over it since: then it is read through before it is opened again. */
+  /**
+   * The book, if it is open here and still the one. Another server may have ended over it since, and somebody put another file in its
+   * place.
+   */
   const openedBook = (tenantId: string) => {
     const known = books.get(tenantId);
-    if (!known || !existsSync(markOf(fileOf(tenantId)))) return known;
+    const file = fileOf(tenantId);
+    if (!known || (known.inode === inodeOf(file) && !existsSync(markOf(file)))) return known;
     known.book.close();
     books.delete(tenantId);
     return undefined;
@@ -309,6 +313,8 @@ const PROFILE_COLUMNS: Readonly<Record<keyof BusinessProfile, string>> = {
   subdivision: 'subdivision',
   registrationStatus: 'registration_status',
 };
+
+const inodeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.ino;
 
 function refuseBook(state: string): never {
   const sentence = 'The book of this business {state} on the server. Put its files back from a copy.';

@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -155,6 +155,37 @@ test('a book over which one server ends is closed at the others, too, and the ne
   await start();
   for (const _ of servers) await expect(owner.get('/auth/me')).rejects.toMatchObject({ code: 'BOOK_DAMAGED' });
   for (const _ of servers) expect(await neighbour.get('/auth/me')).toMatchObject({ shop_name: 'Corner shop' });
+});
+
+test('a book whose files were put back from a copy is the book of all servers, also where it was open', async () => {
+  const owner = await signUp();
+  const { tenant_id } = await owner.get('/auth/me');
+  for (const _ of servers) await owner.get('/products');
+  const path = join(folder.businesses, `${tenant_id}.sqlite`);
+  const book = openSqlite(path);
+  book.run('VACUUM INTO ?', [`${path}.copy`]);
+  book.close();
+  for (const end of ['', '-wal', '-shm']) await rm(path + end, { force: true });
+  await rename(`${path}.copy`, path);
+  for (let made = 1; made <= 6; made += 1) {
+    await owner.post('/customers', { name: `Customer ${made}` });
+    expect(await owner.get('/customers')).toHaveLength(made);
+  }
+});
+
+test('whoever signs in while another server writes to their book for long waits no longer than else', async () => {
+  const owner = await signUp();
+  const { tenant_id } = await owner.get('/auth/me');
+  const signIns = async () => (await owner.get('/audit-logs?entity_type=sign_in')).logs.length;
+  const before = await signIns();
+  const book = openSqlite(join(folder.businesses, `${tenant_id}.sqlite`));
+  book.exec('BEGIN IMMEDIATE');
+  const begun = performance.now();
+  await visitor(owner).post('/auth/login', owner);
+  expect(performance.now() - begun).toBeLessThan(4000);
+  book.exec('COMMIT');
+  book.close();
+  await expect.poll(signIns, { timeout: 10_000 }).toBe(before + 1);
 });
 
 test('after an update, servers that open a book at the same moment take each step once', async () => {
