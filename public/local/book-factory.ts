@@ -15,12 +15,12 @@ import { phoneImageStore } from './image-store-phone.ts';
 import type { LocalDatabaseAdapter } from './local-database-adapter.ts';
 import { preparedBook } from './prepared-book.ts';
 import { keepSchemaTemplate, readSchemaTemplate } from './schema-template.ts';
-import { openStoredBook } from './stored-book.ts';
+import { type BookOpening, openStoredBook } from './stored-book.ts';
 import { openTracked, type TrackedDatabase } from './tracked-database.ts';
 
 /** Opens the book of a business as this device keeps it, or starts one where there is none. */
 export interface OpenBook {
-  (deviceIdentity: DeviceIdentity): Promise<LocalDatabaseAdapter>;
+  (deviceIdentity: DeviceIdentity, terms?: Pick<BookOpening, 'asItIs'>): Promise<LocalDatabaseAdapter>;
   keepsUnsentWork?: BookClaims['keepsUnsentWork'];
 }
 
@@ -84,7 +84,10 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     await idleTurn(timers);
   }
 
-  async function createLocalDatabaseAdapter(identity: DeviceIdentity): Promise<LocalDatabaseAdapter> {
+  async function createLocalDatabaseAdapter(
+    identity: DeviceIdentity,
+    terms?: Pick<BookOpening, 'asItIs'>,
+  ): Promise<LocalDatabaseAdapter> {
     const { tenantId, userId } = identity;
     if (!tenantId || !userId) throw new Error('Authenticated tenant required');
     const SQL = await startSqlEngine();
@@ -111,8 +114,10 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
       }
 
       const openFile = (file: BookFile) => openTracked(SQL, file, { isStored: false });
-      latest = await openStoredBook(platform, { tracked, openFile, identity, store, claim, claimAgain });
-      return latest;
+      const opening = { tracked, openFile, identity, store, claim, claimAgain, ...terms };
+      const book = await openStoredBook(platform, opening);
+      if (!terms?.asItIs) latest = book;
+      return book;
     } catch (error) {
       tracked?.database.close();
       claim.release(claim.unsaved);

@@ -54,6 +54,7 @@ export function createDeviceBook(platform: Platform, openBook: OpenBook): Device
     pull: null,
     push: null,
     boot,
+    openAsItIs: () => openBook(getOrCreateDeviceIdentity(platform), { asItIs: true }),
     keepsUnsentWork: () => openBook.keepsUnsentWork?.() ?? false,
     healthCheck() {
       if (!device.db) return { ok: false, reason: 'database not initialized' };

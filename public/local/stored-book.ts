@@ -1,6 +1,11 @@
 import type { Database } from 'sql.js';
 import type { LocalDatabase } from '../../packages/database/local-database.ts';
-import { bringUpToDate, layOutNewBook } from '../../packages/database/migrations.ts';
+import {
+  bringUpToDate,
+  LOCAL_SCHEMA_VERSION,
+  layOutNewBook,
+  schemaVersion,
+} from '../../packages/database/migrations.ts';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { SqliteLike, SqlStatements } from '../../packages/database/sqlite-like.ts';
 import { nextTurn } from '../platform/next-turn.ts';
@@ -28,12 +33,14 @@ export interface BookOpening {
   claim: BookClaim;
   /** Asks for the right to the stored book again after it was closed. */
   claimAgain(): Promise<BookClaim>;
+  /** Changes nothing in it. So a copy can be kept of a book that doesn't open, as that of a later release. */
+  asItIs?: boolean;
 }
 
 /** Brings a loaded book up to date, and from then on stores whatever is written into it. */
 export async function openStoredBook(
   platform: Platform,
-  { tracked: first, openFile, identity, store, claim, claimAgain }: BookOpening,
+  { tracked: first, openFile, identity, store, claim, claimAgain, asItIs = false }: BookOpening,
 ): Promise<LocalDatabaseAdapter> {
   let tracked = first;
   const plain = handleOf(tracked.database);
@@ -74,24 +81,7 @@ export async function openStoredBook(
   }
 
   const book = new (bookClass())(watched, identity);
-  await claimForTenant(plain, identity.tenantId);
-  // Each step takes long enough for a tap to wait.
-  await nextTurn();
-  let isBroughtUpToDate = false;
-  if (globalThis.ZarlenV6LocalDatabase) {
-    await startNewBook(plain, platform);
-    // To be able to undo it, the engine would hold the old book and the new one, and never give that memory back. The book that is
-    // stored stays as it was until all is done.
-    if (stored) plain.exec('PRAGMA journal_mode = OFF; PRAGMA cache_spill = ON');
-    isBroughtUpToDate = await inTurns(bringUpToDate(plain, identity.tenantId), platform);
-    plain.exec('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY');
-  }
-  await nextTurn();
-  book.migrate();
-  if ('assertUsable' in book) book.assertUsable();
-  await nextTurn();
-  createSyncCursor(plain);
-  await nextTurn();
+  const isBroughtUpToDate = !asItIs && (await makeReady(book, plain, stored, platform));
 
   adapter = new LocalDatabaseAdapter(book, platform);
   adapter._rawDb = tracked.database;
@@ -118,7 +108,7 @@ export async function openStoredBook(
     }
   };
   const save = () => adapter?.flush() ?? Promise.resolve(false);
-  stopRenewing = renewWhileQuiet(platform, { store, tracked: () => tracked, save });
+  if (!asItIs) stopRenewing = renewWhileQuiet(platform, { store, tracked: () => tracked, save });
   adapter.openBeside = (file) => {
     const next = openFile(file);
     return openBeside(next.database, new (bookClass())(handleOf(next.database), identity), (ready) => {
@@ -136,11 +126,47 @@ export async function openStoredBook(
   };
   // What comes from the page's memory may be kept on the device by now. And no sale should have to wait for all that a new
   // release has changed in a large book.
-  if (!stored || isBroughtUpToDate) {
+  if ((!stored && !asItIs) || isBroughtUpToDate) {
     adapter._dirty = true;
     void adapter._schedulePersist();
   }
   return adapter;
+}
+
+const isOfLaterRelease = (db: SqlStatements): boolean =>
+  db.get("SELECT 1 FROM sqlite_schema WHERE name = 'local_schema_version'") !== undefined &&
+  schemaVersion(db) > LOCAL_SCHEMA_VERSION;
+
+/** Brings a book to this release, and tells whether that has changed much. */
+async function makeReady(
+  book: LocalDatabase,
+  db: SqliteLike,
+  isStored: boolean,
+  platform: Pick<Platform, 'clock'>,
+): Promise<boolean> {
+  const { tenantId } = book.identity;
+  const hasEngine = Boolean(globalThis.ZarlenV6LocalDatabase);
+  // What this release would write into the tables of a later one could spoil them.
+  if (hasEngine && isOfLaterRelease(db)) book.assertUsable();
+  await claimForTenant(db, tenantId);
+  // Each step takes long enough for a tap to wait.
+  await nextTurn();
+  let isBroughtUpToDate = false;
+  if (hasEngine) {
+    await startNewBook(db, platform);
+    // To be able to undo it, the engine would hold the old book and the new one, and never give that memory back. The book that is
+    // stored stays as it was until all is done.
+    if (isStored) db.exec('PRAGMA journal_mode = OFF; PRAGMA cache_spill = ON');
+    isBroughtUpToDate = await inTurns(bringUpToDate(db, tenantId), platform);
+    db.exec('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY');
+  }
+  await nextTurn();
+  book.migrate();
+  if ('assertUsable' in book) book.assertUsable();
+  await nextTurn();
+  createSyncCursor(db);
+  await nextTurn();
+  return isBroughtUpToDate;
 }
 
 const handleOf = (database: Database) => wrapSqliteLikeImmediate(createSqliteAdapter(database));

@@ -19,6 +19,11 @@ export interface DeviceBook {
   push: BookTransfer | null;
   /** Opens the book of the signed-in business. */
   boot(): Promise<BookAdapter>;
+  /**
+   * Opens the stored book beside the page and changes nothing in it, though this release may not understand it: for a rebuild that
+   * keeps a copy, reads what was never sent and deletes it. Whoever asks closes it.
+   */
+  openAsItIs(): Promise<BookAdapter>;
   /** True while this page's memory is the only place of a closed book with work that the server lacks. */
   keepsUnsentWork(): boolean;
   healthCheck(): { ok: boolean; reason: string };

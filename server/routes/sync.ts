@@ -1,5 +1,6 @@
 import { pipeline } from 'node:stream';
 import { createBrotliDecompress, createGzip } from 'node:zlib';
+import { LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
 import { decodeHlc, encodeHlc } from '../../packages/shared/hlc.ts';
 import { COPY_PATH, LISTS_PATH } from '../../packages/sync/copy.ts';
 import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
@@ -204,6 +205,8 @@ export default defineRoutes(
     financial_intents: { sale_amounts_v2: 1, bank_sale: 1, sale_receipts: 1, service_sale: 1, sale_headers: 1 },
     data_epoch: dataEpoch(call),
     server_seq: headOf(call),
+    // A device whose book is of a later release learns by it that the server went back.
+    schema_version: LOCAL_SCHEMA_VERSION,
   })),
 
   get(

@@ -214,3 +214,34 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   );
   expect(await page.locator('#keptList li').allTextContents()).toEqual([expect.stringContaining('Ayesha Traders')]);
 });
+
+test('a device whose book a later release has opened gets it anew once the server went back, and lists what was never sent', async ({
+  shop,
+}) => {
+  shop.expectError(STALE);
+  shop.expectError(/but this build understands|ERR_FAILED|sync failed/i);
+  const { sale } = await openShop(shop.owner);
+  const page = await shop.open({ width: 360 });
+  await opened(page);
+  await page.waitForFunction(() => globalThis.D?.items.length);
+  await page.evaluate((pin) => ZarlenBookLock?.setPin(pin), PIN);
+  await page.context().setOffline(true);
+  const unsent = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
+  await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), unsent);
+  await page.evaluate(async () => {
+    const book = ZarlenDB?.db;
+    book?.exec("INSERT INTO local_schema_version SELECT MAX(version) + 1, 'later', '' FROM local_schema_version");
+    await Promise.all([book?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
+  });
+  await page.route('**/api/sync/push', (route) => route.abort());
+  await page.context().setOffline(false);
+  await page.reload();
+  await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill(PIN);
+  await page.keyboard.press('Enter');
+
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  await recovery(page).waitFor({ state: 'hidden' });
+  expect(await page.locator('#keptList li').allTextContents()).toEqual([expect.stringContaining('1 × Rice')]);
+  expect(await page.evaluate(() => ZarlenDB?.db?.get('SELECT COUNT(*) AS sales FROM sales'))).toEqual({ sales: 0 });
+  expect(await shop.owner.get('/sales')).toEqual([]);
+});

@@ -1,3 +1,4 @@
+import type { BookAdapter } from '../../../packages/database/open-book.ts';
 import type { SyncManifest } from '../../../packages/sync/manifest.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -8,7 +9,7 @@ import { publish } from '../../shared/publish.ts';
 import type { BookPayment, PurchaseBill, SalesInvoice } from '../../shared/shell-records.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import type { Vault } from '../../shared/vault.ts';
-import { discardDeviceBook, openDeviceBook, pullToHead } from './device-rebuild/device-book.ts';
+import { discardDeviceBook, oldDeviceBook, openDeviceBook, pullToHead } from './device-rebuild/device-book.ts';
 import { saveKeptRecords } from './device-rebuild/kept-records-file.ts';
 import { pageTracker } from './device-rebuild/page-tracker.ts';
 import {
@@ -16,6 +17,7 @@ import {
   type KeptCounts,
   type KeptRecordEntry,
   type QuarantineRecord,
+  type RebuildState,
 } from './device-rebuild/quarantine.ts';
 import { RebuildError, stop } from './device-rebuild/rebuild-error.ts';
 import {
@@ -171,14 +173,19 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     attempt.say(say('Asking the server for its current books…'));
     const epoch = await uploader.serverEpoch();
     verify();
-    const kept = await keepOldBooks(attempt, epoch);
-
-    enter('download');
-    attempt.say(say('Replacing the accounting book on this device…'));
     // One that an earlier attempt left behind is found only by opening it.
     await openIfClosed();
-    verify();
-    await discardDeviceBook(verify);
+    const old = await oldDeviceBook();
+    let kept: RebuildState;
+    try {
+      verify();
+      kept = await keepOldBooks(attempt, epoch, old.book);
+      enter('download');
+      attempt.say(say('Replacing the accounting book on this device…'));
+      await discardDeviceBook(old.book, verify);
+    } finally {
+      old.close();
+    }
     // What waited in it has been set aside: the next book must not find it, and send it to the new ones.
     await attempt.shell.keepUnsent?.();
     verify();
@@ -197,8 +204,8 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     await verifyWorkingCopy(attempt, epoch, manifest, staged);
 
     enter('promote');
-    const old = await attempt.vault.load(kept.quarantine);
-    const missing = old.found ? missingOnServer(old.payload as QuarantineRecord, staged) : [];
+    const record = await attempt.vault.load(kept.quarantine);
+    const missing = record.found ? missingOnServer(record.payload as QuarantineRecord, staged) : [];
     verify();
     await adopt(attempt, staged);
     if ((await uploader.serverEpoch()) !== epoch) {
@@ -225,18 +232,13 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
   }
 
   /** Sets the old books aside, once for each epoch, and again if something was written since. */
-  async function keepOldBooks({ enter, verify, say: tell }: Attempt, epoch: number) {
+  async function keepOldBooks({ enter, verify, say: tell }: Attempt, epoch: number, old: BookAdapter | null) {
     const earlier = quarantine.state();
-    // After a rebuild that was complete, people have worked on; its book may only not have been opened yet.
-    if (earlier?.done_at) await openIfClosed();
-    verify();
-    if (earlier?.epoch === epoch && (await quarantine.covers(earlier))) return earlier;
+    if (earlier?.epoch === epoch && (await quarantine.covers(earlier, old))) return earlier;
     verify();
     enter('preserve');
     tell(say('Keeping this device’s old records…'));
-    await openIfClosed();
-    verify();
-    const { state, onlyWhileOpen } = await quarantine.keep(epoch, verify);
+    const { state, onlyWhileOpen } = await quarantine.keep(epoch, old, verify);
     // A browser without a PIN forgets them with this page. What the server had taken over may be gone there, too.
     if (onlyWhileOpen) {
       await saveKeptRecords(await quarantine.list(), platform);

@@ -1,3 +1,4 @@
+import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { IntegrityReport } from '../../local/database-integrity.ts';
 import { BOOK_DAMAGED } from '../../local/image-store.ts';
@@ -10,7 +11,7 @@ import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { oncePerOwner } from '../../shared/owner-flight.ts';
 import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
-import { messageOf } from '../../shared/reason-of.ts';
+import { codeOf, messageOf } from '../../shared/reason-of.ts';
 import { sessionKeys } from '../../shared/storage-keys.ts';
 import { startBookRefresh } from '../book/book-refresh.ts';
 import { ensureV6OfflineAuthorityAsync } from './offline-authority-registration.ts';
@@ -77,6 +78,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
       console.error('[canonical bootstrap]', error);
       record('failed', reasonOf(error));
       send(page, 'zarlen:book-error');
+      if (codeOf(error) === 'SCHEMA_AHEAD') void replaceIfServerWentBack(owner).catch(() => {});
       return false;
     }
   });
@@ -86,6 +88,18 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
 
 export const installBookOpening = (platform: Platform) =>
   publish('__zarlenBootCanonicalDatabase', createBookOpening(platform));
+
+/**
+ * A later release has opened this book. Either this page is old, and reloading it helps; or the server went back to the page's
+ * release: then the book has to be made anew, as after a restore.
+ */
+async function replaceIfServerWentBack(owner: OwnerSnapshot): Promise<void> {
+  const uploader = globalThis.ZarlenUploader;
+  if (!(await uploader?.isRecognised())) return;
+  const status = await uploader?.get('/sync/status');
+  const isOfThisRelease = isRecord(status) && Number(status.schema_version) <= LOCAL_SCHEMA_VERSION;
+  if (owner.holds() && isOfThisRelease) uploader?.markEpochChanged();
+}
 
 /** How long the audit stands back behind somebody who sells. The sync waits for its end, and so do unfinished entries. */
 const LONGEST_AUDIT_REST_MS = 3_000;

@@ -1,3 +1,4 @@
+import type { BookAdapter } from '../../../../packages/database/open-book.ts';
 import { SyncPullManager } from '../../../local/sync/pull-manager.ts';
 import { Transfer } from '../../../local/sync/transfer.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
@@ -20,22 +21,34 @@ export async function openDeviceBook(): Promise<void> {
   stop(`The accounting book could not be opened: ${globalThis.__ZARLEN_CANONICAL_BOOT__?.reason || 'unknown reason'}`);
 }
 
+/**
+ * The book that a rebuild replaces: the open one, or the stored one as it is when this release can't open it, because the server
+ * went back to it from a later one. Null where there is none to read. `close` is for the second.
+ */
+export async function oldDeviceBook(): Promise<{ book: BookAdapter | null; close(): void }> {
+  const device = globalThis.ZarlenDB;
+  if (device?.db || globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'failed') {
+    return { book: device?.db ?? null, close() {} };
+  }
+  const book = (await device?.openAsItIs().catch(() => null)) ?? null;
+  return { book, close: () => book?.close() };
+}
+
 /** Closes the device book and deletes its stored image, so that the next opening starts an empty one. */
-export async function discardDeviceBook(verify: () => void): Promise<void> {
-  const open = globalThis.ZarlenDB?.db;
-  if (!open) return;
-  if (!(await open.flush())) {
+export async function discardDeviceBook(old: BookAdapter | null, verify: () => void): Promise<void> {
+  if (!old) return;
+  if (!(await old.flush())) {
     stop(
       'The accounting book could not be saved on this device, so it was left open. Free some storage and try again.',
     );
   }
   await endTransfers();
   verify();
-  const book = detachBook();
+  detachBook();
   globalThis.__ZARLEN_CANONICAL_BOOT__ = { state: 'rebuilding', reason: null };
   // Closed first: work that still has the book would otherwise store it again.
-  book?.close();
-  await book?.discardStoredImage?.();
+  old.close();
+  await old.discardStoredImage?.();
 }
 
 /** Lets the page under way get into the book that goes, and no other begin. */

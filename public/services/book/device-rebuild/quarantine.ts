@@ -1,3 +1,4 @@
+import type { BookAdapter } from '../../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
@@ -68,9 +69,13 @@ export interface Quarantine {
   /** What the last attempt left, if it can be read. */
   state(): RebuildState | null;
   /** Whether the books hold nothing unsent that the record of this state lacks. */
-  covers(state: RebuildState): Promise<boolean>;
+  covers(state: RebuildState, book: BookAdapter | null): Promise<boolean>;
   /** Keeps everything and proves that it can be read back. Nothing may be discarded before. */
-  keep(epoch: number, verify: () => void): Promise<{ state: RebuildState; onlyWhileOpen: boolean }>;
+  keep(
+    epoch: number,
+    book: BookAdapter | null,
+    verify: () => void,
+  ): Promise<{ state: RebuildState; onlyWhileOpen: boolean }>;
   finish(state: RebuildState, missing: readonly string[]): void;
   list(): Promise<KeptRecordEntry[]>;
 }
@@ -93,8 +98,8 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
   return {
     state,
 
-    async covers({ quarantine }) {
-      const now = unsentOf(readDeviceBook(), shellBook());
+    async covers({ quarantine }, book) {
+      const now = unsentOf(readDeviceBook(book), shellBook());
       if (now.size === 0) return true;
       const kept = await globalThis.ZarlenVault?.load(quarantine);
       if (!kept?.found) return false;
@@ -103,10 +108,10 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
       return [...now].every((row) => known.has(row));
     },
 
-    async keep(epoch, verify) {
+    async keep(epoch, book, verify) {
       const label = String(clock.now());
       const key = `${keyOf(businessKeys.quarantine)}:${label}`;
-      const image = await keepImage(label);
+      const image = await keepImage(label, book);
       verify();
       const shell_book = shellBook();
       const record: QuarantineRecord = {
@@ -116,7 +121,7 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
         to_epoch: epoch,
         shell_book,
         shell_unsynced: unsyncedRows(shell_book).length,
-        ...readDeviceBook(),
+        ...readDeviceBook(book),
         canonical_image: image,
       };
       const saved = await globalThis.ZarlenVault?.save(key, record);
@@ -171,8 +176,7 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
 const NO_BUSINESS = 'Open the business before rebuilding this device';
 
 /** Null when this device stores no device book. */
-async function keepImage(label: string): Promise<string | null> {
-  const book = globalThis.ZarlenDB?.db;
+async function keepImage(label: string, book: BookAdapter | null): Promise<string | null> {
   if (book?.quarantineImage) return book.quarantineImage(label);
   if (globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'failed') return null;
   return stop('The old accounting book could not be opened to keep a copy; nothing was changed');
@@ -187,8 +191,8 @@ async function proveKept(key: string, { kept_at, canonical_outbox }: QuarantineR
 
 type DeviceRows = Pick<QuarantineRecord, 'canonical_outbox' | 'canonical_conflicts' | 'stock_drafts'>;
 
-function readDeviceBook(): DeviceRows {
-  const db = globalThis.__ZARLEN_V6_LOCAL__?.raw();
+function readDeviceBook(book: BookAdapter | null): DeviceRows {
+  const db = book?.getLocalDatabase().raw();
   return {
     canonical_outbox: db?.all('SELECT * FROM sync_outbox ORDER BY hlc') ?? [],
     canonical_conflicts: db?.all('SELECT * FROM sync_conflicts WHERE resolved_at IS NULL') ?? [],
