@@ -14,6 +14,7 @@ import { addressOf, networkOf } from './address.ts';
 import type { Answering, AskedApart, ReadsApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
+import { readCookie } from './cookie.ts';
 import { refusalOf } from './errors.ts';
 import type { FairTurns } from './fair-turns.ts';
 import type { LaterSteps } from './later-steps.ts';
@@ -294,5 +295,6 @@ function headersOf({ headers, raw }: FastifyRequest): CallHeaders {
     isEncrypted: headers.origin?.startsWith('https:') ?? false,
     takesBrotli: /\bbr\b/.test(String(headers['accept-encoding'])),
     address: addressOf(raw),
+    browser: readCookie(headers.cookie),
   };
 }

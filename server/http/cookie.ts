@@ -10,8 +10,6 @@ const KIND = 'Path=/api; HttpOnly; SameSite=Strict';
 export const sessionCookie = (token: string, isEncrypted: boolean): string =>
   `${NAME}=${token}; Max-Age=${KEPT_SECONDS}; ${KIND}${isEncrypted ? '; Secure' : ''}`;
 
-export const endedCookie = `${NAME}=; Max-Age=0; ${KIND}`;
-
 export function readCookie(header: string | undefined): string | undefined {
   for (const pair of header?.split(';') ?? []) {
     const [name, value] = pair.trim().split('=', 2);

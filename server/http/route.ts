@@ -169,6 +169,8 @@ export interface CallHeaders {
   readonly takesBrotli: boolean;
   /** Where the call came from, for limits on tries. */
   readonly address: string;
+  /** What the browser was given at its last sign-in. It may have ended. */
+  readonly browser: string | undefined;
 }
 
 /** An answer that is more than JSON with status 200. */

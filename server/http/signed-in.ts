@@ -10,15 +10,15 @@ import { type OpenCall, Reply } from './route.ts';
 
 /** For whom a password is checked: somebody who is signed in asks for themselves, whatever account they name. */
 export const askerOf = (
-  { people, session, headers: { address }, now, isGone }: OpenCall,
+  { people, session, headers, now, isGone }: OpenCall,
   account: string,
   begun?: Begun,
 ): Asker => ({
-  address,
+  address: headers.address,
   isGone,
   begun,
   account: session?.personId ?? account,
-  isKnown: session !== undefined || people.tries.knows('login', account, address, now),
+  isKnown: session !== undefined || people.tries.knows('login', account, headers, now),
 });
 
 /**
@@ -37,6 +37,7 @@ export function signIn(
   const sameCarrier = present?.carrier === (headers.platform === undefined ? 'cookie' : 'bearer');
   if (present?.personId === person.id && sameCarrier && !isLost(call, present)) {
     people.sessions.proved(present, now, step);
+    keepBrowser(call, present, now);
     return sessionAnswer(call, present, more);
   }
 
@@ -51,8 +52,14 @@ export function signIn(
     const { platform } = headers;
     return people.sessions.start({ personId: person.id, tenantId: last.tenantId, platform, provedStep: step }, now);
   });
+  keepBrowser(call, session, now);
   void recordAccess(call, session, { entity: 'sign_in', action: 'create', after: { platform: session.platform } });
   return sessionAnswer(call, session, more);
+}
+
+/** Guesses of others at the same address won't shut this person out in this browser. */
+function keepBrowser({ people, headers }: OpenCall, { carrier, email, token }: Session, now: Date): void {
+  if (carrier === 'cookie') people.tries.keepBrowser({ before: headers.browser, token }, now, email);
 }
 
 /** Whether a business's book can't be opened, so that nobody can work there until it is put back from a copy. */

@@ -93,7 +93,7 @@ export default defineRoutes(
 
   post('/auth/mfa/enable', { ...own, stepUp: true, body: record({ code }) }, (call) => {
     const { people, session, headers, now, body } = call;
-    const guess = people.tries.begin('code', session.personId, headers.address, now);
+    const guess = people.tries.begin('code', session.personId, headers, now);
     if (!people.secondStep.enable(session.personId, body.code, now)) refuseCode();
     guess.right();
     noteChange(call, { two_step: true });
@@ -123,14 +123,14 @@ const noteChange = (call: Call, after: AuditFields): void =>
 
 async function provePassword(call: Call, password: string): Promise<boolean> {
   const { people, session, headers, now } = call;
-  const guess = people.tries.begin('proof', session.personId, headers.address, now);
+  const guess = people.tries.begin('proof', session.personId, headers, now);
   const person = await people.prove({ id: session.personId }, password, askerOf(call, session.personId, guess));
   if (person) guess.right();
   return person !== undefined;
 }
 
 function proveCode({ people, session, headers, now }: Call, code: string): SecondProof | undefined {
-  const guess = people.tries.begin('code', session.personId, headers.address, now);
+  const guess = people.tries.begin('code', session.personId, headers, now);
   const proof = people.secondStep.judge(session.personId, code, now, session.provedStep);
   if (proof) guess.right();
   return proof;

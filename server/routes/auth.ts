@@ -4,7 +4,7 @@ import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
 import { storedSetting } from '../business/settings.ts';
 import { answerOnce } from '../http/answer-once.ts';
-import { endedCookie } from '../http/cookie.ts';
+import { sessionCookie } from '../http/cookie.ts';
 import { refusalOf } from '../http/errors.ts';
 import { checkPassphrase } from '../http/passphrase.ts';
 import { email, oneOf, optional, record, text } from '../http/read.ts';
@@ -16,6 +16,7 @@ import { percent } from '../ledger/tax/read-tax.ts';
 import { startCharging } from '../ledger/tax/tax-moves.ts';
 import type { Businesses } from '../store/businesses.ts';
 import { normalEmail, type People, type Person } from '../store/people.ts';
+import { newToken } from '../store/secrets.ts';
 import type { Session } from '../store/sessions.ts';
 
 /** Getting in and out: passwords, two-step codes, new businesses, recovery, and the way from one business to another. */
@@ -48,7 +49,7 @@ export default defineRoutes(
     async (call) => {
       const { people, body, headers, now } = call;
       const account = normalEmail(body.email);
-      const guess = people.tries.begin('login', account, headers.address, now);
+      const guess = people.tries.begin('login', account, headers, now);
       const person = await people.prove({ email: body.email }, body.password, askerOf(call, account, guess));
       if (!person) {
         // Noted after the answer is sent, so that it takes no longer for an address that has an account.
@@ -66,7 +67,7 @@ export default defineRoutes(
     const id = people.secondStep.asked(body.mfa_token, now);
     const person = id === undefined ? undefined : people.find({ id });
     if (!person) refuse(409, 'MFA_EXPIRED', 'This sign-in took too long. Enter your password again.');
-    const guess = people.tries.begin('code', person.id, headers.address, now);
+    const guess = people.tries.begin('code', person.id, headers, now);
     const proof = people.secondStep.judge(person.id, body.code, now);
     if (!proof) noteRefused(call, person);
     if (!proof) refuse(422, 'MFA_CODE_REJECTED', 'That code was not accepted. Enter the code that is showing now.');
@@ -85,7 +86,7 @@ export default defineRoutes(
     async (call) => {
       const { people, body, headers, now } = call;
       checkPassphrase(body.new_password, body.email);
-      const guess = people.tries.begin('recovery', normalEmail(body.email), headers.address, now);
+      const guess = people.tries.begin('recovery', normalEmail(body.email), headers, now);
       const answer = await answerOnce(call, body, async (keep) => {
         const hash = await people.passwords.hash(body.new_password, askerOf(call, normalEmail(body.email), guess));
         return people.transaction(() => {
@@ -105,9 +106,14 @@ export default defineRoutes(
     },
   ),
 
-  post('/auth/logout', { who: 'anyone' }, ({ people, session }) => {
-    if (session) people.sessions.end(session);
-    return new Reply({ ended: session !== undefined }, { headers: { 'set-cookie': endedCookie } });
+  post('/auth/logout', { who: 'anyone' }, ({ people, session, headers, now }) => {
+    if (!session) return { ended: false };
+    people.sessions.end(session);
+    if (session.carrier === 'bearer') return { ended: true };
+    // It opens nothing, also where this server is put back to an earlier day. By it the browser is known when they come again.
+    const token = newToken();
+    people.tries.keepBrowser({ before: session.token, token }, now);
+    return new Reply({ ended: true }, { headers: { 'set-cookie': sessionCookie(token, headers.isEncrypted) } });
   }),
 
   get('/auth/me', { who: 'session' }, ({ session, tenant, people }) => ({
@@ -150,7 +156,7 @@ async function signUp(
 ): Promise<Reply> {
   const { people, businesses, body, headers, now } = call;
   checkPassphrase(body.password, body.email, body.shop_name);
-  const begun = people.tries.begin('signup', '', headers.address, now);
+  const begun = people.tries.begin('signup', '', headers, now);
   const hash = await people.passwords.hash(body.password, askerOf(call, normalEmail(body.email), begun));
   await call.nextTurn();
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');

@@ -134,7 +134,7 @@ async function provedHash(call: Call & { body: { username: string; password: str
   const { people, headers, now } = call;
   const { username, password: typed } = call.body;
   // It counts as a sign-in: guessing is no easier here.
-  const guess = people.tries.begin('login', normalEmail(username), headers.address, now);
+  const guess = people.tries.begin('login', normalEmail(username), headers, now);
   const person = await people.prove({ email: username }, typed, askerOf(call, normalEmail(username), guess));
   if (!person) {
     refuse(409, 'ACCOUNT_EXISTS', [
@@ -154,7 +154,7 @@ function tellMember(
   { people, now, headers }: Call,
   { personId, email: username, role: held, isActive, joinedAt }: Member,
 ) {
-  const lock = people.tries.locked('login', username, headers.address, now);
+  const lock = people.tries.locked('login', username, headers, now);
   return {
     id: personId,
     username,

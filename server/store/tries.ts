@@ -3,6 +3,7 @@ import type { Phrase } from '../../public/shared/fill-message.ts';
 import { networkOf } from '../http/address.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from './migrations.ts';
+import { digestOf } from './secrets.ts';
 
 interface Limit {
   readonly account: number;
@@ -27,6 +28,13 @@ const KNOWN_MS = 90 * 86_400_000;
 
 export type Guess = keyof typeof LIMITS;
 
+/** Where somebody asks from. */
+export interface Place {
+  readonly address: string;
+  /** What the browser got at the last sign-in, also when that has ended. */
+  readonly browser?: string | undefined;
+}
+
 /** A guess that counts as a wrong one, unless one of these is called. */
 export interface Begun {
   right(): void;
@@ -36,15 +44,24 @@ export interface Begun {
 
 /** Counts wrong guesses, also over a restart. */
 export interface Tries {
-  /** Counts a guess before it is judged, so that many at once don't slip through, and refuses it when there were too many. */
-  begin(guess: Guess, account: string, address: string, now: Date): Begun;
+  /**
+   * Counts a guess before it is judged, so that many at once don't slip through, and refuses it when there were too many. A browser
+   * in which somebody has signed in is counted by itself for them: what others guess at the same address doesn't shut them out.
+   */
+  begin(guess: Guess, account: string, asker: Place, now: Date): Begun;
   /**
    * How many wrong guesses have shut an account, and until when. An address that has guessed too much is shut out of all
    * accounts.
    */
-  locked(guess: Guess, account: string, address: string, now: Date): { count: number; until: Date } | undefined;
+  locked(guess: Guess, account: string, asker: Place, now: Date): { count: number; until: Date } | undefined;
   /** Whether the account was guessed rightly from that place lately. */
-  knows(guess: Guess, account: string, address: string, now: Date): boolean;
+  knows(guess: Guess, account: string, asker: Place, now: Date): boolean;
+  /** A browser gets another token, by which it is known from now on: for whom it was known before, and for this account. */
+  keepBrowser(
+    browser: { readonly before: string | undefined; readonly token: string },
+    now: Date,
+    account?: string,
+  ): void;
   /** Opens an account again, everywhere, also where the address is shut for all others. */
   release(guess: Guess, account: string, now: Date): void;
 }
@@ -60,20 +77,40 @@ export const knownPlaces: Migration = {
 };
 
 export function createTries(file: SqliteLike): Tries {
-  const knows: Tries['knows'] = (guess, account, address, now) =>
-    file.get('SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?', [
-      ...[knownAs(guess, account, networkOf(address)), now.getTime() - KNOWN_MS],
-    ]) !== undefined;
-  /** Whether an account is open at an address that is shut for others: it was released, or signed in to from there. */
-  const isApart: Tries['knows'] = (guess, account, address, now) =>
+  const isKnown = (subject: string, now: Date) =>
+    file.get('SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?', [subject, now.getTime() - KNOWN_MS]) !==
+    undefined;
+  /** Whether somebody of the same business is known there: whoever is hired today begins beside them. */
+  const hasColleague = (account: string, subjectOf: (email: string) => string, now: Date) => {
+    const [before = '', after = ''] = subjectOf('\n').split('\n');
+    const found = file.get(
+      `SELECT 1 FROM people p JOIN memberships own ON own.person_id = p.id
+       JOIN memberships other ON other.tenant_id = own.tenant_id JOIN people colleague ON colleague.id = other.person_id
+       JOIN known_places k ON k.subject = ? || colleague.email || ? AND k.used_at > ?
+       WHERE p.email = ?`,
+      [before, after, now.getTime() - KNOWN_MS, account],
+    );
+    return found !== undefined;
+  };
+  const knowsBrowser = (account: string, { browser }: Place, now: Date) => {
+    if (browser === undefined) return false;
+    const subjectOf = (email: string) => inBrowser(digestOf(browser), email);
+    return isKnown(subjectOf(account), now) || hasColleague(account, subjectOf, now);
+  };
+  const knows: Tries['knows'] = (guess, account, asker, now) =>
+    isKnown(knownAs(guess, account, networkOf(asker.address)), now) || knowsBrowser(account, asker, now);
+  /** Whether an account is open at an address that is shut for others: it was released, or belongs there. */
+  const isApart: Tries['knows'] = (guess, account, asker, now) =>
     file.get('SELECT 1 FROM tries WHERE subject = ?', [releasedAs(guess, account)]) !== undefined ||
-    knows(guess, account, address, now);
+    knows(guess, account, asker, now) ||
+    hasColleague(account, (email) => knownAs('login', email, networkOf(asker.address)), now);
 
   return {
     begin(guess, account, from, now) {
-      const address = networkOf(from);
+      const address = networkOf(from.address);
       const limit: Limit = LIMITS[guess];
-      const mine = `${guess} account ${account}${limit.open ? ` from ${address}` : ''}`;
+      const own = from.browser && knowsBrowser(account, from, now) ? digestOf(from.browser) : address;
+      const mine = `${guess} account ${account}${limit.open ? ` from ${own}` : ''}`;
       const place = `${guess} address ${address}`;
       const ends = now.getTime() + WINDOW_MS;
       const count = (subject: string, allowed: number) => {
@@ -110,7 +147,7 @@ export function createTries(file: SqliteLike): Tries {
       };
     },
     locked(guess, account, from, now) {
-      const address = networkOf(from);
+      const address = networkOf(from.address);
       const limit = LIMITS[guess];
       const place = isApart(guess, account, from, now) ? '' : `${guess} address ${address}`;
       const row = file.get(
@@ -122,6 +159,20 @@ export function createTries(file: SqliteLike): Tries {
       return row?.ends_at == null ? undefined : { count: Number(row.count), until: new Date(Number(row.ends_at)) };
     },
     knows,
+    keepBrowser: ({ before, token }, now, account) =>
+      file.transaction(() => {
+        const own = inBrowser(digestOf(token), '');
+        if (before && before !== token) {
+          const old = inBrowser(digestOf(before), '');
+          // All that begin like this: the sign that follows a space is an exclamation mark.
+          file.run(
+            `UPDATE OR REPLACE known_places SET subject = ? || substr(subject, length(?) + 1)
+             WHERE subject >= ? AND subject < ?`,
+            [own, old, old, old.replace(/ $/, '!')],
+          );
+        }
+        if (account) file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [own + account, now.getTime()]);
+      }),
     release: (guess, account, now) =>
       file.transaction(() => {
         const own = 'DELETE FROM tries WHERE subject = ?1 OR substr(subject, 1, length(?2)) = ?2';
@@ -141,6 +192,7 @@ const subjectsOf = (guess: Guess, account: string) => [
 ];
 
 const knownAs = (guess: Guess, account: string, address: string) => `${guess} ${account} from ${address}`;
+const inBrowser = (digest: string, account: string) => `browser ${digest} ${account}`;
 const releasedAs = (guess: Guess, account: string) => `${guess} released ${account}`;
 
 function refuseFor(milliseconds: number): never {

@@ -132,6 +132,30 @@ test('behind a proxy a stranger who guesses shuts out nobody else, whatever addr
   }
 });
 
+test('guesses in the shop shut out nobody who has signed in in that browser, nor whoever is hired today', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/auth/logout');
+  const statusOf = (client: Client, email: string, password = 'wrong') =>
+    client.send('POST', '/auth/login', { email, password }).then(({ status }) => status);
+  for (let at = 0; at < 11; at += 1) await statusOf(server.visitor(), owner.email);
+  for (let at = 0; at < 61; at += 1) await statusOf(server.visitor(), `somebody${at}@shop.example`);
+  expect(await statusOf(server.visitor(), owner.email, owner.password)).toBe(429);
+  expect(await statusOf(owner, owner.email, owner.password)).toBe(200);
+
+  const hired = { username: 'cashier@shop.example', role: 'cashier', password: 'a password for the first day' };
+  await owner.post('/users', hired);
+  expect(await statusOf(server.visitor(), hired.username, hired.password)).toBe(200);
+  for (let at = 0; at < 11; at += 1) await statusOf(server.visitor(), hired.username);
+  expect(await statusOf(server.visitor(), hired.username, hired.password)).toBe(429);
+  await owner.post('/auth/logout');
+  // At the till of the shop, where only the owner has signed in so far.
+  expect(await statusOf(owner, hired.username, hired.password)).toBe(200);
+  for (let at = 0; at < 10; at += 1) expect(await statusOf(owner, owner.email)).toBe(401);
+  expect(await statusOf(owner, owner.email)).toBe(429);
+});
+
 test('two-step sign-in asks for a code, takes each once, and a recovery code in its place', async ({ server }) => {
   const owner = await server.signUp();
   const { codes, code } = await turnOnTwoSteps(server, owner);

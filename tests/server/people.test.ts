@@ -10,7 +10,7 @@ const owner: Asker = { address: '203.0.113.1', account: 'owner@shop.example', is
 
 test("a stranger's guesses shut the owner out nowhere but at the stranger's own address", () => {
   for (const guess of ['login', 'recovery'] as const) {
-    const tryFrom = (address: string) => people.tries.begin(guess, 'owner@shop.example', address, now);
+    const tryFrom = (address: string) => people.tries.begin(guess, 'owner@shop.example', { address }, now);
     expect(() => {
       for (;;) tryFrom('203.0.113.7');
     }).toThrow('Too many attempts. Wait 15 minutes and try again.');
@@ -20,7 +20,7 @@ test("a stranger's guesses shut the owner out nowhere but at the stranger's own 
 
 test('whoever signed in from an address before still can when others have guessed too much there', () => {
   const address = '203.0.113.9';
-  const tryAs = (account: string) => people.tries.begin('login', account, address, now);
+  const tryAs = (account: string) => people.tries.begin('login', account, { address }, now);
   tryAs('sana@shop.example').right();
   expect(() => {
     for (let at = 0; ; at += 1) tryAs(`guess${at}@shop.example`);
@@ -32,9 +32,9 @@ test('whoever signed in from an address before still can when others have guesse
 
 test('a guess that nobody had time to judge counts neither for the account nor for its address', () => {
   for (let at = 0; at < 100; at += 1) {
-    people.tries.begin('login', 'till@shop.example', '203.0.113.12', now).unjudged();
+    people.tries.begin('login', 'till@shop.example', { address: '203.0.113.12' }, now).unjudged();
   }
-  expect(people.tries.locked('login', 'till@shop.example', '203.0.113.12', now)).toBeUndefined();
+  expect(people.tries.locked('login', 'till@shop.example', { address: '203.0.113.12' }, now)).toBeUndefined();
 });
 
 test('a password that is changed while it is being checked opens nothing', async () => {

@@ -85,20 +85,18 @@ test('wrong passwords lock an account until somebody opens it', async ({ server 
   expect(await owner.post(`/users/${id}/unlock`, {})).toMatchObject({ locked_until: null, failed_attempts: 0 });
   await ali.post('/auth/login', { email, password });
 
-  // Guesses at many accounts shut the address that all of them share, but for those who were in from there before.
+  // Guesses at many accounts shut the address that all of them share, but for those of a business that works there.
   const zoya = { email: 'zoya@shop.example', password };
-  const { id: newcomer } = await owner.post('/users', { username: zoya.email, role: 'viewer', password });
+  const stranger = await server.signUp();
+  await owner.post('/users', { username: zoya.email, role: 'viewer', password });
   server.pass({ minutes: 20 });
   const guess = (_: unknown, at: number) =>
     ali.send('POST', '/auth/login', { email: `${at}@shop.example`, password: 'a guess' });
   await Promise.all(Array.from({ length: 61 }, guess));
   await ali.post('/auth/login', { email, password });
   expect(await accountOf()).toMatchObject({ locked_until: null });
-  await expect(ali.post('/auth/login', zoya)).rejects.toMatchObject({ status: 429 });
-  expect(await accountOf(newcomer)).toMatchObject({ locked_until: '2026-03-10 07:35:00' });
-  expect(await owner.post(`/users/${newcomer}/unlock`, {})).toMatchObject({ locked_until: null });
-  await ali.post('/auth/login', zoya);
-  await expect(ali.post('/auth/login', owner)).rejects.toMatchObject({ status: 429 });
+  await server.visitor().post('/auth/login', zoya);
+  await expect(ali.post('/auth/login', stranger)).rejects.toMatchObject({ status: 429 });
 });
 
 test('nobody gives more than they may, or takes over an account of another business', async ({ server }) => {

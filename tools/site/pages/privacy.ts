@@ -34,7 +34,7 @@ export const privacy = legalPage({
         <h2>Seeing, correcting and deleting</h2>
         <p>You can see and correct your data in Zarlen, and take all of it along as a file. What has been posted stays in the books, with its correction beside it, because the law asks businesses to keep their books for years. To have an account and its books deleted, ask the operator of the server.</p>
         <h2 id="visit-counts">Cookies and visit counts</h2>
-        <p>One cookie keeps you signed in. Nothing else needs one, and these public pages read none.</p>
+        <p>One cookie keeps you signed in, and tells this server that you have signed in in this browser before. Nothing else needs one, and these public pages read none.</p>
         <p>When you open one of them, the server adds one to a count: for that day, that page, and the site whose link brought you. It keeps nothing about you: no name, no address of your device, no list of what you looked at.</p>
         <p>Say “Don’t count my visits” in the notice at the foot of the page and this browser sends nothing more. The same holds if your browser asks sites not to track you.</p>`,
 });
