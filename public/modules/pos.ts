@@ -53,7 +53,7 @@ export const posPage = definePage(async (opened) => {
   page.assertActive();
   const bill = createBill(page);
   const goods = createGoods(page, bill, {
-    found: (isAny, text) => newItem.offer(!isAny, text),
+    found: (isAny) => newItem.offer(!isAny),
     addOther: (text, mayAsk) => (mayAsk ? newItem.price(text) : undefined),
   });
   const newItem = bindNewItem(page, bill, goods);
@@ -75,6 +75,7 @@ export const posPage = definePage(async (opened) => {
   });
   bindKeys(page, bill, goods, complete);
   for (const code of early) void goods.addScanned(code);
+  bill.renderCart();
 
   // The till is there before the server has said how its sales are taxed.
   void tryTax();

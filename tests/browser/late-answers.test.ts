@@ -67,6 +67,16 @@ test('the staff’s till: cash that is typed while a new item or a search is on 
   await till.keyboard.press('Control+Enter');
   await till.getByText('Change to return: PKR 1,500.00').waitFor();
   expect(await paid(shop)).toEqual([['500.00', '500.00']]);
+
+  // A code that nothing has begins a new item, which the next scan finds.
+  await till.getByRole('button', { name: 'New sale' }).click();
+  const code = '8961006010010';
+  await Promise.all([...code, 'Enter'].flatMap((key) => [till.keyboard.down(key), till.keyboard.up(key)]));
+  await till.fill('[name="newName"]', 'Candle');
+  await till.fill('[name="newPrice"]', '35');
+  await till.keyboard.press('Enter');
+  await till.getByText('Complete Sale · 35.00').waitFor();
+  expect(await shop.owner.get('/products?q=Candle')).toMatchObject([{ barcode: code }]);
 });
 
 test('the owner’s till: a sale waits for the new item that is being entered, and cash that is typed meanwhile is the cash', async ({

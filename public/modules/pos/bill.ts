@@ -1,5 +1,6 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { paintWhole } from '../../core/paint-whole.ts';
+import type { PersonsPlace } from '../../core/persons-place.ts';
 import { isNarrow } from '../../core/widths.ts';
 import { writeText } from '../../core/write-list.ts';
 import { clearStickyDocumentId } from '../../services/document-identity.ts';
@@ -42,8 +43,8 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
   setLines(lines: readonly CartLine[]): void;
   /** An empty bill for the next customer; once the form is left, also one of the day and on the usual terms. */
   clear(isLeft?: boolean): void;
-  /** True where money is expected and nobody has said how much there was: then the question for it has the focus. */
-  asksForTender(): boolean;
+  /** True where money is expected and nobody has said how much there was: then whoever waits is led to the question for it. */
+  asksForTender(place: PersonsPlace): boolean;
   /** A bill that was begun before midnight is sold on the new day. False when it comes to another total there. */
   followDay(): boolean;
   /** Calls this after each change of the bill. */
@@ -64,6 +65,7 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
   let failure = '';
   let isHeld = false;
   let isAwaited = false;
+  let isComputed = false;
   const followers: (() => void)[] = [];
 
   const isOpen = () => active() && !review.busy && !review.intent;
@@ -120,12 +122,12 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
         hasCustomer: customer.value !== '',
         tax: kept ? undefined : posTax(ticket()),
       });
+    isComputed = false;
     try {
       draw(kept?.preview ?? preview(), kept?.ticket.tender ?? ticket().tender);
-      drawAwaited(page, isAwaited);
       drawProblem(page, failure);
-      complete.disabled = review.busy || isHeld || lines.all().length === 0;
       form.drawn(true);
+      isComputed = true;
     } catch (error) {
       // Once that is settled, the refusal before it is over, too.
       failure = '';
@@ -135,11 +137,18 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
         drawNoFigures(page, form);
       }
       drawProblem(page, reasonOf(error), error instanceof CodedError ? error.code : '');
-      complete.disabled = true;
       form.drawn(false);
     }
+    followGoods();
     paintWhole(complete.parentElement, part(page, '[data-paid]').parentElement);
     for (const changed of followers) changed();
+  }
+
+  /** Goods that are looked up belong to the sale, whose button waits for them: it may be pressed before the first is there. */
+  function followGoods(): void {
+    drawAwaited(page, isAwaited);
+    const hasGoods = isAwaited || lines.all().length > 0;
+    complete.disabled = !isComputed || review.busy || isHeld || !hasGoods;
   }
 
   function forgetFailure(): void {
@@ -192,7 +201,7 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
     isOpen,
     awaitGoods(isMore) {
       isAwaited = isMore;
-      drawAwaited(page, isMore);
+      followGoods();
     },
     hold(held) {
       isHeld = held;
@@ -221,11 +230,11 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       forgetFailure();
       renderCart();
     },
-    asksForTender() {
+    asksForTender(place) {
       const { method, tender: given } = ticket();
       const isAsked = method !== 'Credit' && !isPositiveDecimal(given) && isPositiveDecimal(preview().total);
       // A finger taps what was given; on a phone the field would open the keyboard over it.
-      if (isAsked) (isNarrow() ? part(page, '[data-quick] > button') : tender).focus();
+      if (isAsked) place.leadTo(isNarrow() ? part(page, '[data-quick] > button') : tender);
       return isAsked;
     },
     followDay() {

@@ -104,7 +104,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       bill.fail(TAX_CHANGED);
       return addEarly();
     }
-    if (!review.intent && bill.asksForTender()) return addEarly();
+    if (!review.intent && bill.asksForTender(place)) return addEarly();
     let sent: PosSale | undefined;
     let refusal: string | undefined;
     let before: SoldBefore | undefined;

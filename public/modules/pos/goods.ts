@@ -38,8 +38,8 @@ export interface GoodsOptions {
   addOther?(text: string, mayAsk: boolean): 'added' | 'shown' | undefined;
   /** How an item that is missing gets there. */
   readonly toAdd?: string;
-  /** Hears whether nothing was found, and by which text. */
-  found?(isAny: boolean, text: string): void;
+  /** Hears whether anything was found for what is sought. While nobody knows, something is. */
+  found?(isAny: boolean): void;
   /** Reads what the tiles show. Only the newest answer is given to `show`. */
   load?(path: string, show: (answer: unknown) => void): Promise<void>;
 }
@@ -134,11 +134,15 @@ export function createGoods(
     search.select();
     const own = {};
     standing = own;
+    // What was offered for the last text isn't this.
+    if (codeIn(text)) drawing.found?.(true);
     const place = personsPlace();
     return look(text, (products) => {
       const product = productNamed(text, products);
       const isOwnText = standing === own;
       const mayAsk = isOwnText && !place.isLeft();
+      // Where there are none, they may be entered. First of all: the fields for that would move under whoever is led there.
+      if (isOwnText && !product) tiles.offer(text, products);
       const other = products.length === 0 ? addOther?.(text, mayAsk) : undefined;
       if (other === 'shown') return false;
       if (product || other === 'added') {
@@ -149,8 +153,6 @@ export function createGoods(
         return true;
       }
       const areSeveral = goodsWithCode(text, products).length > 1;
-      // Where there are none, they may be entered.
-      if (isOwnText) tiles.offer(text, products);
       if (products.length > 0 && mayAsk) {
         tiles.focusFirst();
         // Whoever scans doesn't look at the goods.

@@ -43,6 +43,9 @@ const day = (name: string, value: string) => html`<input name="${name}" type="da
 export const amount = (name: string, id = '') =>
   html`<input name="${name}" ${idMark(id)} type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice />`;
 
+/** Stand where the goods will: as many as most shops show at once on a phone. */
+export const COMING_GOODS = '<span class="prod skeleton" aria-hidden="true"></span>'.repeat(12);
+
 /** `links` are the ways to other screens. `mayAdd`: the person may enter goods. */
 export const tillMarkup = ({ today, due, links, mayAdd }: TillTerms) =>
   html`<div class="till counter">
@@ -54,13 +57,13 @@ export const tillMarkup = ({ today, due, links, mayAdd }: TillTerms) =>
           <button type="button" class="icon-btn" id="posCamBtn" data-scan title="Scan" aria-label="Scan">${safeHtml(icons.scan)}</button>
         </div>
         <div class="tabs" data-categories hidden></div>
-        <div class="pgrid" data-tiles aria-busy="true">${safeHtml('<span class="prod skeleton" aria-hidden="true"></span>'.repeat(8))}</div>
+        <div class="pgrid" data-tiles aria-busy="true">${safeHtml(COMING_GOODS)}</div>
         ${safeHtml(mayAdd ? newItem() : '')}
       </fieldset>
       <section data-bill>
         <fieldset class="till__sale" data-sale>
           <h2><span>Current Bill</span> <span class="muted" data-lines></span></h2>
-          <div class="card" data-cart></div>
+          <div class="card" data-cart>${safeHtml(emptyCart())}</div>
           <h2>Customer</h2>
           <div class="card">
             ${safeHtml(saleKinds)}

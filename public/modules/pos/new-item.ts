@@ -11,8 +11,8 @@ import { productLine, readProducts } from './products.ts';
 
 /** Sells what nobody has entered yet by its name and price, for whoever may enter goods. What there is of it can be entered later. */
 export interface NewItem {
-  /** Shows the fields for a new item with this text, or hides them. `isWanted`: nothing on the list was found for it. */
-  offer(isWanted: boolean, text: string): void;
+  /** Shows the fields for a new item, or hides them. `isWanted`: nothing on the list was found for what is sought. */
+  offer(isWanted: boolean): void;
   /** Whoever types a name that nothing has, and Enter, goes on with its price. */
   price(text: string): 'shown' | undefined;
 }
@@ -25,7 +25,19 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
   if (!form) return { offer() {}, price: () => undefined };
   const name = partOf<HTMLInputElement>(form, '[name="newName"]');
   const price = partOf<HTMLInputElement>(form, '[name="newPrice"]');
-  let barcode = '';
+  /** What stands in the field without anybody having typed it there. */
+  let proposed = '';
+
+  /** The name follows what is sought, but for one that was typed. A code is no name: it goes with the item as its barcode. */
+  function propose(): void {
+    if (name.value !== proposed || button.disabled) return;
+    const text = search.value.trim();
+    proposed = codeIn(text) ? '' : text;
+    name.value = proposed;
+  }
+
+  // On a slow line, the answer for the last letters comes long after them.
+  search.addEventListener('input', propose);
 
   const button = partOf<HTMLButtonElement>(form, '.btn--primary');
   form.addEventListener('submit', (event) => {
@@ -42,7 +54,12 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const place = personsPlace();
     try {
-      const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
+      const terms = {
+        name: called,
+        selling_price: typedNumber(price.value),
+        barcode: codeIn(sought),
+        negative_stock: 'allow',
+      };
       const wanted = knownName(called);
       const alike = readProducts(await get(`/products?q=${encodeURIComponent(wanted)}`));
       const known = alike.find((product) => knownName(product.name) === wanted);
@@ -50,6 +67,7 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
       const [product] = known ? [] : readProducts([await post('/products', terms)]);
       if (!active()) return false;
       filled.reset();
+      proposed = '';
       const isAdded = product !== undefined && bill.add(productLine(product));
       if (!search.value) find(known?.name ?? '', place);
       return isAdded;
@@ -71,16 +89,18 @@ export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<
   }
 
   return {
-    offer(isWanted, text) {
+    offer(isWanted) {
       form.hidden = !isWanted;
-      barcode = isWanted ? codeIn(text) : '';
-      if (isWanted) name.value = barcode ? '' : text;
+      if (isWanted) propose();
     },
     price(text) {
       if (codeIn(text)) return undefined;
+      proposed = text;
       name.value = text;
       form.hidden = false;
       price.focus();
+      // One may stand there that was meant for something else.
+      price.select();
       return 'shown';
     },
   };

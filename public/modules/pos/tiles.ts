@@ -52,6 +52,7 @@ export function createTiles(
   function loadProducts(): Promise<void> {
     const text = search.value.trim();
     askedFor = text;
+    if (!text && shownFor) tellFound?.(true);
     // A shop may have thousands of goods; only so many are drawn.
     const wanted = `&pageSize=${MOST_TILES}${category && `&category=${category}`}`;
     return (load ?? loadNewest)(pathOf(text, wanted), (answer) => show(text, readProducts(answer)));
@@ -79,11 +80,22 @@ export function createTiles(
     shown = found.slice(0, MOST_TILES);
     shownFor = text;
     bill.restock(found);
+    if (tiles.hasAttribute('aria-busy') && shown.length > 0) keepRoom();
     tiles.removeAttribute('aria-busy');
     end = shown.length === MOST_TILES ? moreGoods(text) : '';
     if (shown.length === 0) end = noProducts(text, toAdd);
-    tellFound?.(shown.length > 0, text);
+    tellFound?.(shown.length > 0);
     draw();
+  }
+
+  /** The first goods may be few. What lies below stays where it is until somebody does something with them. */
+  function keepRoom(): void {
+    const giveBack = new AbortController();
+    tiles.style.minBlockSize = `${tiles.offsetHeight}px`;
+    giveBack.signal.addEventListener('abort', () => tiles.style.removeProperty('min-block-size'));
+    for (const act of ['click', 'input'] as const) {
+      part(page, '[data-goods]').addEventListener(act, () => giveBack.abort(), { signal: giveBack.signal });
+    }
   }
 
   /** Whether the tiles are there. A page may have written something else in their place, such as why there are none. */

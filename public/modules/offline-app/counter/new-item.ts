@@ -154,6 +154,8 @@ export function installNewItem(shell: Shell): NewItemFunctions {
       proposed = text;
       name.value = text;
       price?.focus();
+      // One may stand there that was meant for something else.
+      price?.select();
       return true;
     },
 

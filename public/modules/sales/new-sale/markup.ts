@@ -4,7 +4,7 @@ import { pageHead } from '../../../components/page-head.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { html, icons, safeHtml } from '../../../core.ts';
 import { narrowingField } from '../../../services/dialogs/narrow-choices.ts';
-import { amount, figures, payment } from '../../pos/markup.ts';
+import { amount, COMING_GOODS, emptyCart, figures, payment } from '../../pos/markup.ts';
 import { screenLink, taxSettingsLink } from '../../pos/page.ts';
 
 export interface SaleRights {
@@ -82,7 +82,7 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): st
         ${safeHtml((goods ? scan : '') + (goods && addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
       </div>
       <div ${safeHtml(goods ? '' : 'hidden')}>
-        <div class="pgrid" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="prod skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
+        <div class="pgrid" id="prodResults" data-tiles aria-busy="true">${safeHtml(COMING_GOODS)}</div>
       </div>
     </div>
     ${safeHtml(services ? html`${safeHtml(heading)}<div class="pgrid" id="serviceResults"><p class="muted">${inMarkup('Loading services…')}</p></div>` : '')}`;
@@ -90,7 +90,7 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): st
 
 function invoice({ goods, othersGoods }: SaleRights, today: string): string {
   const place = goods
-    ? html`<div id="saleLocationField"><p class="muted">${inMarkup('Loading stock locations…')}</p></div>`
+    ? html`<div id="saleLocationField"></div>`
     : othersGoods
       ? html`<p class="note">${inMarkup('Stock items are sold by the owner, a manager or a cashier. Your role can sell services here.')}</p>`
       : '';
@@ -104,7 +104,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
       <label class="f">${inMarkup('Invoice date')}<input type="date" id="saleDate" name="date" data-tax-day required value="${today}"></label>
       <label class="f">${inMarkup('Due date')}<input type="date" id="saleDueDate" name="due"></label>
     </div>
-    <div id="cartRows" data-cart></div>
+    <div id="cartRows" data-cart>${safeHtml(emptyCart())}</div>
     <div data-waiting role="status"></div>
     <div>
       <label class="totals__row">${inMarkup('Discount')}${safeHtml(amount('discount', 'saleDiscount'))}</label>
