@@ -8,6 +8,6 @@ export { icons } from './core/icons.ts';
 export { fileToDataUrl } from './core/images.ts';
 export { esc, escAttr, html, safeHtml } from './core/markup.ts';
 export { showServerWarnings } from './core/server-warnings.ts';
-export { isOffline, state } from './core/state.ts';
+export { isAway, isOffline, state } from './core/state.ts';
 export { applyTheme, setTheme } from './core/theme.ts';
 export { ui } from './core/ui.ts';

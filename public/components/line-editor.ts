@@ -197,7 +197,7 @@ export function lineEditor<Line extends object>(
       host.append(rowOf(line));
       show();
       tellForm();
-      if (keepsFocus) return;
+      if (keepsFocus || isTypingElsewhere()) return;
       host.lastElementChild?.querySelector<HTMLElement>('[data-narrows], [data-field]')?.focus();
     },
     refresh: show,
@@ -213,6 +213,9 @@ export function lineEditor<Line extends object>(
     },
   };
 }
+
+/** Goods that were looked for may come once the person has gone on. */
+const isTypingElsewhere = () => document.activeElement?.matches('input:not([data-narrows]), textarea') === true;
 
 function cellOf<Line extends object>(line: Line, column: LineColumn<Line>): HTMLElement {
   const label = element('span', {});

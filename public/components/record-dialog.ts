@@ -4,7 +4,7 @@ import { part } from '../core/part.ts';
 import { focusIfLost, personsPlace } from '../core/persons-place.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { refusalIn, showWrongField } from '../core/wrong-field.ts';
-import { html, icons, safeHtml } from '../core.ts';
+import { html, icons, isAway, isOffline, safeHtml } from '../core.ts';
 import { endNumbers, enteredIn } from '../services/reviews/entered-fields.ts';
 import { beginAgain, type KeptForm } from '../services/reviews/kept-form.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
@@ -98,18 +98,31 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
     if (dialog.active()) focusIfLost(button);
   }
 
-  form.addEventListener('submit', (event) => {
-    event.preventDefault();
-    if (isSending) return;
-    problem.hidden = true;
-    endNumbers(form);
+  function submit(typed: FormData): void {
     try {
-      const body = record.bodyOf(new FormData(form));
+      const body = record.bodyOf(typed);
       isSending = true;
       void send(body, busy(button, record.working && say(record.working)));
     } catch (error) {
       tell(error);
     }
+  }
+
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    if (isSending) return;
+    problem.hidden = true;
+    endNumbers(form);
+    const typed = new FormData(form);
+    if (!isOffline()) return submit(typed);
+    // Some records refuse what is typed while the server is out of reach.
+    isSending = true;
+    const release = busy(button);
+    void isAway().finally(() => {
+      isSending = false;
+      release();
+      if (dialog.active()) submit(typed);
+    });
   });
   form.addEventListener('input', () => void draft?.keep(enteredIn(form)));
   beginAgain(form, draft);

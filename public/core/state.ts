@@ -15,3 +15,9 @@ export const state: { settings: Settings } = { settings: {} };
 export function isOffline(): boolean {
   return !globalThis.networkManager?.isOnline || Boolean(globalThis.__ZARLEN_LOCAL__);
 }
+
+/** The same for somebody who has pressed a button: where the server was out of reach, it may be back since anybody looked. */
+export async function isAway(): Promise<boolean> {
+  if (isOffline()) await globalThis.networkManager?.isReached();
+  return isOffline();
+}

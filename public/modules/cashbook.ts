@@ -15,7 +15,7 @@ import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { PHONE } from '../core/widths.ts';
-import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { fmt, html, isAway, isOffline, safeHtml } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
 import {
   type BankAccount,
@@ -126,7 +126,7 @@ export const cashbookPage = definePage(async (page) => {
     record: () => bankingTxModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     transfer: () => moveModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     async link(id) {
-      if (isOffline()) throw new Error('Connect first, then add the account.');
+      if (await isAway()) throw new Error('Connect first, then add the account.');
       const head = list && isRead(list.linkable) && list.linkable.value.find((one) => one.id === id);
       if (!head) return;
       const body = { account_id: id, name: head.name, institution: '' };

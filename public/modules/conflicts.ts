@@ -4,7 +4,7 @@ import { openRegister, type Register } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { personsPlace } from '../core/persons-place.ts';
 import { type Phrase, say } from '../core/phrases.ts';
-import { isOffline } from '../core.ts';
+import { isAway } from '../core.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { settleFailure } from '../shared/api-error.ts';
@@ -66,7 +66,7 @@ export const conflictsPage = definePage(async (page) => {
     const { conflict } = selected ?? {};
     if (!conflict) return;
     const { id } = conflict;
-    if (isOffline()) return page.toast('Changes need a connection', 'error');
+    if (await isAway()) return page.toast('Changes need a connection', 'error');
     if (drops(resolution, conflict) && !(await confirmReviewedAction(page.active, dropping()))) return;
     let settled: SyncConflict;
     try {

@@ -3,7 +3,7 @@ import type { Page, Place } from '../components/page.ts';
 import { recordTable } from '../components/record-table.ts';
 import { element } from '../core/element.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
-import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { fmt, html, isAway, safeHtml } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
 import { reportAverage, reportMargin } from '../services/canonical-report.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
@@ -25,7 +25,7 @@ const MOST_PRODUCTS = 15;
 
 /** Prints how the last thirty days went, today included, whatever days a page shows. */
 export async function export30DayPDFReport(page: Place): Promise<void> {
-  if (isOffline()) throw new Error('Reconnect for the 30-day server report.');
+  if (await isAway()) throw new Error('Reconnect for the 30-day server report.');
   page.toast('Generating 30-Day Executive PDF Report...', 'info');
   const to = fiscalToday();
   const scope = { from: addCalendarDays(to, -29), to, currency: summaryCurrency() ?? '' };

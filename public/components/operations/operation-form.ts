@@ -39,7 +39,7 @@
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
-import { html, isOffline, safeHtml } from '../../core.ts';
+import { html, isAway, safeHtml } from '../../core.ts';
 import { offlineRoute } from '../../services/offline-commands.ts';
 import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -93,7 +93,7 @@ export async function reviewedOperationForm<Sent extends Body>(
 ): Promise<void> {
   const { title, key, method = 'POST', path, body, describe, sends, accepts = () => true, saved } = operation;
   const mayWait = offlineRoute(method, path) !== null;
-  if (isOffline() && !mayWait) {
+  if (!mayWait && (await isAway())) {
     toast(NEEDS_CONNECTION, 'warn');
     return;
   }

@@ -6,7 +6,7 @@ import { wordOptions } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import { isOffline } from '../../core/state.ts';
+import { isAway, isOffline } from '../../core/state.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { sameId } from '../../services/answers/answer-reading.ts';
@@ -30,7 +30,7 @@ const UNCONFIRMED = 'It isn’t known whether this was saved. Look at the list';
 
 /** Shows a head and lets the person change it; without one, a new head is opened with what it holds already. */
 export async function accModal(page: Page, existing: AccountRow | null, around: Around): Promise<void> {
-  if (isOffline()) {
+  if (await isAway()) {
     page.toast(
       existing ? 'This needs a connection. Connect, then try again.' : 'Cannot create accounts in offline mode',
       'error',
@@ -107,7 +107,7 @@ async function openExisting(page: Page, id: string, { rows, changed }: Around): 
 /** Takes a head that nobody has used out of the chart, once the person has confirmed it. */
 export async function deleteAccountHead(page: Page, account: AccountRow, changed: () => unknown): Promise<void> {
   const { id, code } = account;
-  if (isOffline()) {
+  if (await isAway()) {
     page.toast('This needs a connection', 'error');
     return;
   }

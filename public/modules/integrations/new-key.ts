@@ -2,7 +2,7 @@ import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
-import { html, icons, isOffline, safeHtml } from '../../core.ts';
+import { html, icons, isAway, isOffline, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, isList, refuse } from '../../services/answers/answer-reading.ts';
 import { integrationTime } from '../../services/integration-management-contract.ts';
@@ -22,7 +22,7 @@ const MOST_SCOPES = 4;
 
 /** Issues a key. Each dialog sends once: whether a key came of it is to be seen in the list, never tried again. */
 export async function openNewKey(page: Page, changed: () => unknown): Promise<void> {
-  if (isOffline()) refuse('Reconnect before issuing service access.');
+  if (await isAway()) refuse('Reconnect before issuing service access.');
   const dialog = page.dialog();
   const offered = readCatalogue(await dialog.get('/integrations/credential-scopes'));
   if (offered.length === 0 || !offered.every((scope) => SCOPES.has(scope))) {

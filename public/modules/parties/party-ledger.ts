@@ -11,7 +11,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { sayNote } from '../../core/entry-note.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
-import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
+import { fmt, html, icons, isAway, isOffline, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, isCount, isIdentityText, isOneOf, isText, refuse } from '../../services/answers/answer-reading.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
@@ -162,7 +162,7 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
       'apply-advance': (payment) => usePayment(page, kind, party, payment, { as: 'apply', reload }),
       release: (payment) => usePayment(page, kind, party, payment, { as: 'release', reload }),
       async 'reverse-payment'({ id: source_id, payment_number: source_reference }) {
-        if (isOffline()) refuse('Connect to the internet to reverse a posted document');
+        if (await isAway()) refuse('Connect to the internet to reverse a posted document');
         const { openPaymentReversalReview } = await import('../../services/reviews/payment-reversal-review.ts');
         const terms = { action: 'reverse', date: fiscalToday(), currency };
         await openPaymentReversalReview({ source_id, source_reference, ...terms }, { after: reload });
@@ -197,7 +197,7 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
       if (adjustment) reverseAdjustment(page, adjustment, reload);
     },
     async pay() {
-      if (isOffline()) refuse('Connect to record this payment.');
+      if (await isAway()) refuse('Connect to record this payment.');
       const { openPartyPaymentReview } = await import('./party-payment-review.ts');
       await openPartyPaymentReview({
         partyId: id,
@@ -247,7 +247,7 @@ async function showChanges({ root, active }: Page, id: string): Promise<void> {
 }
 
 async function readMessage(place: Place, kind: PartyKind, party: PartyProfile, message: string): Promise<Prepared> {
-  if (isOffline()) refuse('Connect to prepare a current message.');
+  if (await isAway()) refuse('Connect to prepare a current message.');
   const { id, phone, email } = party;
   const language = customerLanguage(browserPlatform());
   const path = `/whatsapp/${CFG[kind].type}/${message}/${encodeURIComponent(id)}`;
@@ -298,7 +298,7 @@ async function usePayment(
   { id: paymentId, payment_number: number, currency }: PartyPaymentRow,
   { as, reload }: { readonly as: 'apply' | 'release'; readonly reload: () => unknown },
 ): Promise<void> {
-  if (isOffline()) refuse('Connect and sign in to review this advance.');
+  if (await isAway()) refuse('Connect and sign in to review this advance.');
   const forms = await import('../../components/advance-forms.ts');
   const owner = { paymentId, partyId: party.id, currency, isSupplier: kind === 'suppliers' };
   const advance = readAdvance(await page.get(`/payments/${encodeURIComponent(paymentId)}/advance`), owner);

@@ -8,7 +8,7 @@ import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import { isOffline } from '../../core/state.ts';
+import { isAway } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
 import {
   asSent,
@@ -167,7 +167,7 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
       };
     },
     async save(body) {
-      if (isOffline()) throw new Error(UNSENT);
+      if (await isAway()) throw new Error(UNSENT);
       try {
         await dialog.put('/payroll/tax-rules', { ...body, expected_revision: seen });
       } catch (error) {

@@ -7,7 +7,7 @@ import { element } from '../../core/element.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
-import { fmt, html, isOffline, safeHtml } from '../../core.ts';
+import { fmt, html, isAway, safeHtml } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
@@ -45,7 +45,7 @@ const blankLine = (tax: ReturnType<typeof usualTax>): RecurringLine => ({
 
 /** Writes a schedule down. No draft is made by that. */
 export async function openScheduleForm(place: Place, names: KindNames, saved: () => unknown): Promise<void> {
-  if (isOffline()) return;
+  if (await isAway()) return;
   const dialog = place.dialog();
   const [all, parties, rates] = await Promise.all([
     choicesOf(dialog, 'accounts'),

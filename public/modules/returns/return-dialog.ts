@@ -4,7 +4,7 @@ import type { Dialog, Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
-import { debounce, fmt, html, isOffline, safeHtml } from '../../core.ts';
+import { debounce, fmt, html, isAway, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import {
   confirmReturn,
@@ -91,7 +91,7 @@ const OFFERED = '100';
 /** Takes goods back against the sale or purchase from which they came. The server says what they are worth. */
 export async function returnModal(place: Place, returned: (id: string) => unknown, draft?: ReturnDraft): Promise<void> {
   const held = heldRecord<GoodsReturnRequest>('goods-return');
-  if (isOffline() && !held.intent) {
+  if (!held.intent && (await isAway())) {
     place.toast('This needs a connection: it changes the books or stock.', 'warn');
     return;
   }

@@ -4,7 +4,7 @@ import { factList, openRecordView } from '../../components/record-view.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, tell } from '../../core/phrases.ts';
-import { isOffline } from '../../core/state.ts';
+import { isAway, isOffline } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { getFromServer, prepareCommand } from '../../services/api.ts';
@@ -36,7 +36,7 @@ export async function showServiceRecord(page: Page, id: string, booking: boolean
     ...(next && { buttons: actionButton('next', next.label, { isMain: true }) }),
     actions: {
       async next() {
-        if (!next || isOffline()) return;
+        if (!next || (await isAway())) return;
         try {
           await goOn(next.words);
         } catch (error) {
