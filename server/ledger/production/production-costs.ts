@@ -162,6 +162,8 @@ function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit,
 interface TakenBack {
   readonly part: string;
   readonly place: string;
+  /** What they bear until the right one is entered, if that isn't it. */
+  readonly by?: string;
 }
 
 const takenBackOf = (call: LedgerCall, orderId: string): readonly TakenBack[] =>
@@ -182,7 +184,10 @@ function enterInstead(call: LedgerCall, order: SqlRow, { id, part, date }: Pick<
   );
   const place = instead?.place ?? (isAllMade && made[0]?.id);
   if (!place) return;
-  changePast(call, order, () => keepDetails(call, id, { place }));
+  changePast(call, order, () => {
+    if (instead?.by) keepDetails(call, instead.by, { place: null });
+    keepDetails(call, id, { place });
+  });
   const rest = all.filter((one) => one !== instead);
   keepDetails(call, orderId, { takenBack: rest });
   if (!isAllMade) return;
@@ -193,8 +198,34 @@ function enterInstead(call: LedgerCall, order: SqlRow, { id, part, date }: Pick<
       { order: String(order.order_no), date: String(finished) },
     ]);
   }
-  if (rest.length > 0) return;
+  if (rest.some(({ by }) => !by)) return;
   call.book.run("UPDATE production_orders SET status = 'completed', actual_end = ? WHERE id = ?", [finished, orderId]);
+}
+
+/**
+ * What may have been entered in place of a cost before that was taken back: the last one that no goods bear yet, of a day on which
+ * theirs weren't finished. It is surely the right one if it is of an earlier day, or of the same amount.
+ */
+function standIn(call: LedgerCall, table: string, wrong: SqlRow, bearer: SqlRow) {
+  const finished = String(bearer.completed_date);
+  const dayOf = ({ issue_date, entry_date }: SqlRow) => String(issue_date ?? entry_date);
+  const found = call.book
+    .all(`SELECT * FROM ${table} WHERE production_order_id = ? AND id > ? ORDER BY id DESC`, [
+      wrong.production_order_id ?? null,
+      String(unreversed(call, String(wrong.production_order_id)).at(-1)?.id),
+    ])
+    .find(
+      (one) =>
+        one.product_id === wrong.product_id &&
+        dayOf(one) <= finished &&
+        !readDetails<{ place: string }>(call, String(one.id)).place,
+    );
+  return (
+    found && {
+      id: String(found.id),
+      isSure: dayOf(found) < finished || found.total_cost_minor === wrong.total_cost_minor,
+    }
+  );
 }
 
 const unreversed = ({ book }: LedgerCall, orderId: string): SqlRow[] =>
@@ -393,10 +424,13 @@ export function undoProductionCost(call: Call, id: string): void {
   const order = findProductionOrder(call, String(cost.production_order_id));
   const [orderId, number] = [String(order.id), String(order.order_no)];
   const place = readDetails<{ place: string }>(call, id).place ?? id;
-  if (unreversed(call, orderId).some((made) => String(made.id) > place)) {
-    keepDetails(call, orderId, { takenBack: [...takenBackOf(call, orderId), { part, place }] });
-  }
+  const bearer = unreversed(call, orderId).find((made) => String(made.id) > place);
+  const instead = bearer && standIn(call, String(table), cost, bearer);
+  const others = takenBackOf(call, orderId).filter(({ by }) => by !== id);
+  const isOpen = bearer && !instead?.isSure;
+  keepDetails(call, orderId, { takenBack: isOpen ? [...others, { part, place, by: instead?.id }] : others });
   changePast(call, order, () => {
+    if (instead) keepDetails(call, instead.id, { place });
     book.run(`DELETE FROM ${table} WHERE id = ?`, [id]);
     if (part !== 'material') return;
     book.run(

@@ -71,7 +71,7 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
     return {
       books: await readBooks(shop),
       refused: missed,
-      stuck: isStuck ? (refusal?.message ?? 'refused') : undefined,
+      stuck: isStuck ? refusal?.message || 'refused' : undefined,
     };
 
     /** What a refusal names is taken back before it. */
@@ -105,9 +105,13 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       /** After which step the right one was entered: what follows it since is its own. */
       let anewAt: number | undefined;
       const anew = async (step: Step, today: string) => {
+        const firstOpen = `${today.slice(0, 7)}-01`;
         const enterOn = (day: string) => enter({ ...step, day });
         const isClosed = (error: unknown) => needRefusal(error).code === 'PERIOD_CLOSED';
-        ids.set(step.no, await enterOn(step.day).catch((error) => (isClosed(error) ? enterOn(today) : refused(error))));
+        ids.set(
+          step.no,
+          await enterOn(step.day).catch((error) => (isClosed(error) ? enterOn(firstOpen) : refused(error))),
+        );
       };
       const back = async ({ no: now }: Step) => {
         const entered = steps.filter(
