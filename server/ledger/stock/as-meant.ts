@@ -61,7 +61,7 @@ const RECEIPTS = ['purchase_receipt', 'opening_stock', 'production_receipt'];
  * moves up to where they stood, and to their day.
  */
 export function asMeant(all: readonly Step[]): Step[] {
-  const steps = openedOnce(openedRightly(all));
+  const steps = openedOnce(countedRightly(all));
   const places = new Map(steps.map((step, at) => [step, at]));
   const anew = new Map<string, string>();
   const taken = new Set<string>();
@@ -119,17 +119,29 @@ const isLikely = ({ type, supplierId, placeId, date }: Step, wrong: Step): boole
   placeId === wrong.placeId &&
   date === wrong.date;
 
-/** The opening stock in the quantity to which it was corrected later: what was sold meanwhile left that stock, too. */
-function openedRightly(all: readonly Step[]): readonly Step[] {
+/** Opening stock and counts in the quantity to which they were corrected later: what was sold meanwhile left that stock, too. */
+function countedRightly(all: readonly Step[]): readonly Step[] {
   const opening = all.find(({ type }) => type === 'opening_stock');
-  const isChange = ({ correctsOpening, placeId }: Step) => correctsOpening && placeId === opening?.placeId;
-  const changes = all.filter(isChange);
-  if (!opening || changes.length === 0) return all;
-  const qty = changes.reduce((total, step) => total + step.qty, opening.qty);
-  const worthMinor = changes.reduce((total, step) => total + step.worthMinor, opening.worthMinor);
-  // Another place may have had the rest.
-  if (qty < 0n) return all;
-  return all.filter((step) => !isChange(step)).map((step) => (step === opening ? { ...step, qty, worthMinor } : step));
+  const counts = new Map<string, Step>();
+  const corrections = new Map<Step, Step[]>();
+  for (const step of all) {
+    const { type, sourceId, placeId, undone, drawnBy, correctsOpening } = step;
+    const corrected = drawnBy === sourceId ? undone : drawnBy;
+    const first = correctsOpening ? opening : counts.get(corrected ?? '');
+    if (type === 'adjustment' && !undone) counts.set(sourceId, step);
+    if (!first || first.sourceId === sourceId || first.placeId !== placeId) continue;
+    corrections.set(first, [...(corrections.get(first) ?? []), step]);
+  }
+  const steps = new Map(all.map((step) => [step, step]));
+  for (const [first, some] of corrections) {
+    const qty = some.reduce((total, step) => total + step.qty, first.qty);
+    const worthMinor = some.reduce((total, step) => total + step.worthMinor, first.worthMinor);
+    // Another place may have had the rest.
+    if (first === opening && qty < 0n) continue;
+    for (const step of some) steps.delete(step);
+    steps.set(first, { ...first, qty, worthMinor });
+  }
+  return corrections.size === 0 ? all : [...steps.values()];
 }
 
 /**

@@ -1,6 +1,6 @@
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import type { Migration } from '../../store/migrations.ts';
-import { wasFoundUncosted } from './found-uncosted.ts';
+import { hasUncosted } from './found-uncosted.ts';
 
 /**
  * Products of which so much was sold before it came that a purchase can't give all those sales their cost at once. It begins with
@@ -27,7 +27,7 @@ export const isSettledInSteps = (book: SqliteLike, productId: string): boolean =
  * can't be told step by step.
  */
 export const maySettleInSteps = (book: SqliteLike, productId: string): boolean =>
-  !wasFoundUncosted(book, productId, { isStill: true }) &&
+  !hasUncosted(book, productId) &&
   !book.get(
     `SELECT 1 FROM stock_movements m WHERE m.source_type = 'stock_transfer' AND +m.product_id = ?1 AND m.qty_delta_scaled < 0
        AND EXISTS (SELECT 1 FROM server_stock_draws d JOIN server_stock_layers l ON l.id = d.layer_id

@@ -11,10 +11,10 @@ export const foundUncosted: Migration = {
     WHERE movement_type = 'adjustment' AND unit_cost_minor IS NULL`,
 };
 
-/** Whether there are such goods; `isStill` asks for those that have no cost yet. */
-export const wasFoundUncosted = (book: SqliteLike, productId: string, { isStill = false } = {}): boolean =>
+/** Whether there are such goods that have no cost yet. */
+export const hasUncosted = (book: SqliteLike, productId: string): boolean =>
   book.get(
     `SELECT 1 FROM stock_movements WHERE product_id = ? AND movement_type = 'adjustment' AND unit_cost_minor IS NULL
-       AND (total_cost_minor = 0 OR NOT ?) LIMIT 1`,
-    [productId, Number(isStill)],
+       AND total_cost_minor = 0 LIMIT 1`,
+    [productId],
   ) !== undefined;

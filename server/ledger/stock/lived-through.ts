@@ -109,7 +109,8 @@ function liveOnce(
   const undone = new Set<string>();
   let isBought = boughtMinor > 0n;
   let lastCostMinor = boughtMinor;
-  const firstMinor = steps.find(isCosting)?.unitCostMinor ?? 0n;
+  const isFound = ({ type, qty, unitCostMinor }: Step) => type === 'adjustment' && qty > 0n && unitCostMinor > 0n;
+  const firstMinor = (steps.find(isCosting) ?? steps.find(isFound))?.unitCostMinor ?? 0n;
 
   const shelfAt = (placeId: string) =>
     getOr(shelves, placeId, () => {

@@ -19,12 +19,15 @@ export function reprice(
 ): void {
   settleRest(book, productId);
   const news = new Set(book.all('SELECT movement_id FROM server_uncounted_movements').map((row) => row.movement_id));
-  const { steps, isAll, ...terms } = sinceSettled(book, productId, { news, grown });
+  const { steps, isAll, ...terms } = sinceSettled(book, productId, { news, grown, isTyped: typedBefore !== undefined });
   needPatience(book, steps.length);
-  const believed = steps
-    .filter(({ id }) => !news.has(id))
-    .map((step) => ({ ...step, worthMinor: step.worthMinor - (grown.get(step.id) ?? 0n) }));
-  const { worth: before, ahead } = liveThrough(asMeant(believed), {
+  const believed = asMeant(
+    steps
+      .filter(({ id }) => !news.has(id))
+      .map((step) => ({ ...step, worthMinor: step.worthMinor - (grown.get(step.id) ?? 0n) })),
+  );
+  const charged = new Map(believed.map(({ id, worthMinor }) => [id, worthMinor]));
+  const { worth: before, ahead } = liveThrough(believed, {
     ...terms,
     typedMinor: typedBefore ?? terms.typedMinor,
   });
@@ -32,7 +35,8 @@ export function reprice(
   const lived = liveThrough(meant, terms);
   const posted = new Map<string, bigint>();
   const changes = new Map<string, bigint>();
-  const otherThan = ({ id, worthMinor }: Step) => worthMinor - (before.get(id) ?? lived.worth.get(id) ?? worthMinor);
+  const otherThan = ({ id, worthMinor }: Step) =>
+    (charged.get(id) ?? worthMinor) - (before.get(id) ?? lived.worth.get(id) ?? worthMinor);
   const isCancelled = cancelledBy(meant, otherThan);
   for (const step of meant) {
     const { id, sourceId, qty, worthMinor, cameBy, hasOwnCost } = step;

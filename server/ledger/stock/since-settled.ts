@@ -1,7 +1,6 @@
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { readSteps } from './as-meant.ts';
 import { costingMethod } from './costing-method.ts';
-import { wasFoundUncosted } from './found-uncosted.ts';
 import { type Goods, type Layer, noGoods, type Step, type Terms, totalOf } from './lived-through.ts';
 import { typedCosts } from './past-costs.ts';
 import { needPatience } from './patience.ts';
@@ -28,6 +27,13 @@ function boughtBefore(book: SqliteLike, productId: string, at: number): bigint {
   return BigInt(Number(row?.cost ?? 0));
 }
 
+/** Whether goods come at a cost before which none was paid or typed. What was moved before them gets it, too. */
+export const isFirstCost = (book: SqliteLike, { at, product_id, movement_type, total_cost_minor }: SqlRow): boolean =>
+  ['purchase_receipt', 'production_receipt'].includes(String(movement_type)) &&
+  Number(total_cost_minor) > 0 &&
+  typedCosts(book, String(product_id))(0) === 0n &&
+  boughtBefore(book, String(product_id), Number(at)) === 0n;
+
 /** What was taken by the last documents before a movement, or of all, back to the one with which they come to a quantity. */
 export function leftBefore(book: SqliteLike, productId: string, qty: bigint, at?: number): Goods {
   const row = book.get(
@@ -51,6 +57,8 @@ interface Since extends Terms {
 interface Wanted {
   readonly news: ReadonlySet<unknown>;
   readonly grown: ReadonlyMap<string, bigint>;
+  /** Whether another cost price holds for the past. */
+  readonly isTyped: boolean;
 }
 
 /**
@@ -64,7 +72,7 @@ export function sinceSettled(book: SqliteLike, productId: string, wanted: Wanted
     const since = steps.slice(at);
     const first = since[0]?.at ?? 0;
     const boughtMinor = at > 0 ? boughtBefore(book, productId, first) : 0n;
-    const isCosted = boughtMinor > 0n || !wasFoundUncosted(book, productId);
+    const isCosted = boughtMinor > 0n || (!wanted.isTyped && typedCosts(book, productId)(0) > 0n);
     const known = at > 0 && isCosted && layersBefore(book, productId, since, wanted);
     if (known) {
       return {

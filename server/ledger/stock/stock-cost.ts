@@ -6,7 +6,7 @@ import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import {
-  correctsOpening,
+  correctsCount,
   drawnParts,
   heldGoods,
   isAveraged,
@@ -106,7 +106,7 @@ export function valueOfReversal(call: LedgerCall, reversal: SqlRow): bigint {
   const [sourceId, productId] = [String(reversal.source_id), String(reversal.product_id)];
   const qty = BigInt(Number(reversal.qty_delta_scaled));
   const broughtMinor = BigInt(Number(reversal.total_cost_minor ?? 0));
-  if (correctsOpening(call.book, reversal)) return -broughtMinor;
+  if (correctsCount(call.book, reversal)) return -broughtMinor;
   if (qty > 0n) return costOfReturned(call, sourceId, productId, qty);
   const undoing = reversal.source_type === 'return' && undoingOf(call.book, reversal, sourceId);
   // Goods that were entered by mistake leave at the cost at which they came. What was sold of them gets the cost of others.

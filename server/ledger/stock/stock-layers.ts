@@ -4,12 +4,11 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { costingMethod } from './costing-method.ts';
 import { isSettledInSteps, maySettleInSteps } from './far-ahead.ts';
-import { wasFoundUncosted } from './found-uncosted.ts';
 import { beginSteps, coverFirst } from './goods-ahead.ts';
 import { type Goods, take } from './lived-through.ts';
 import { ifSoon } from './patience.ts';
 import { layProduct, reprice } from './repricing.ts';
-import { leftBefore } from './since-settled.ts';
+import { isFirstCost, leftBefore } from './since-settled.ts';
 
 /**
  * The stock in layers: goods that came together, with what is left of them and of their cost. A trigger notes every new movement,
@@ -188,14 +187,15 @@ interface Movement extends Shelf {
 export function countMovements(book: SqliteLike): void {
   for (const { id = null } of book.all('SELECT id FROM server_uncounted_movements ORDER BY id')) {
     const row = book.get(
-      `SELECT m.* FROM server_uncounted_movements u JOIN stock_movements m ON m.id = u.movement_id AND m.sync_state <> 'deleted'
+      `SELECT m.rowid AS at, m.* FROM server_uncounted_movements u JOIN stock_movements m ON m.id = u.movement_id AND m.sync_state <> 'deleted'
        WHERE u.id = ?`,
       [id],
     );
     const movement = row && movementOf(book, row);
     const isCounted =
       movement &&
-      !correctsOpening(book, row) &&
+      !correctsCount(book, row) &&
+      !isFirstCost(book, row) &&
       (movement.qty > 0n ? bringIn(book, movement) : takeOut(book, movement));
     if (movement && !isCounted) {
       if (movement.qty < 0n || !coverInSteps(book, movement)) reprice(book, movement.productId);
@@ -233,11 +233,14 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
   };
 }
 
-/** Whether a movement corrects an opening stock whose quantity was typed wrongly: then all since is lived through anew. */
-export const correctsOpening = (book: SqliteLike, { source_type, source_id }: SqlRow): boolean =>
+/** Whether a movement corrects an opening stock or a count that was wrong: then all since is lived through anew. */
+export const correctsCount = (book: SqliteLike, { source_type, source_id }: SqlRow): boolean =>
   source_type === 'stock_adjustment' &&
-  book.get("SELECT 1 FROM server_documents WHERE id = ? AND content ->> '$.is_opening'", [source_id ?? null]) !==
-    undefined;
+  book.get(
+    `SELECT 1 FROM server_documents d LEFT JOIN server_documents c ON c.id = d.source_id
+     WHERE d.id = ? AND (d.content ->> '$.is_opening' OR c.kind = d.kind)`,
+    [source_id ?? null],
+  ) !== undefined;
 
 /** A return undoes its sale or purchase, a transfer another one, an adjustment the count or opening stock that it corrects. */
 export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string): Undoing | undefined {
@@ -284,18 +287,10 @@ function takeOut(book: SqliteLike, movement: Movement): boolean {
 
 /**
  * Puts goods into the layers, returned ones into those from which they came. False, with nothing changed, where some were sold
- * before these came, or anywhere before a cost was known: those sales must get the real cost.
+ * before these came: those sales must get the real cost.
  */
 function bringIn(book: SqliteLike, movement: Movement, { isCovering = true } = {}): boolean {
   const { undoing, productId, placeId } = movement;
-  const isUncosted =
-    wasFoundUncosted(book, productId, { isStill: true }) ||
-    book.get(
-      `SELECT 1 FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0 AND d.cost_minor = 0
-       WHERE l.product_id = ? AND l.qty < 0 LIMIT 1`,
-      [productId],
-    );
-  if (isCovering && isUncosted && movement.valueMinor > 0n) return false;
   const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
   const ahead = book.get('SELECT id, qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty < 0', [
     productId,

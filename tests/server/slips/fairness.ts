@@ -47,17 +47,15 @@ export function whatNobodyPaid(history: History, meant: History, books: Books): 
   const figures = books.get('in the end') ?? new Map<string, number>();
   const wrong: string[] = [];
   for (const [goods, { least, most }] of rangesOf(history, meant)) {
-    const check = (what: string, qty: number, cost: number, costed = qty) => {
-      const bounds = [least * costed, most * qty];
+    const check = (what: string, qty: number, cost: number) => {
+      const bounds = [least * qty, most * qty];
       if (cost < Math.min(...bounds) - 0.05 || cost > Math.max(...bounds) + 0.05) {
         wrong.push(`${what} of ${qty} ${goods}: ${cost}, where one cost ${least} to ${most}`);
       }
     };
     const sold = (what: string) => figures.get(`Sales by Item, ${what} of ${goods}`);
     const [qty = 0, revenue = 0, profit] = [sold('qty'), sold('revenue'), sold('profit')];
-    // What came back before anybody knew its cost has none.
-    const returned = history.steps.filter(({ kind }) => kind === 'customer return').length;
-    if (profit !== undefined) check('cost of sales', qty, revenue - profit, Math.max(0, qty - returned));
+    if (profit !== undefined) check('cost of sales', qty, revenue - profit);
     for (const place of PLACES) {
       const worth = figures.get(`worth of ${goods} in ${place}`) ?? 0;
       check(`worth in ${place}`, figures.get(`${goods} in ${place}`) ?? 0, worth);
@@ -81,8 +79,9 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
     (isGap && !CAME.test(step.kind));
   // Where work or goods never were, other work may be borne by what is made of the order already, or wait for the rest.
   const { order, money } = typed?.terms ?? {};
-  const isMade = order && (!money || [TWICE, NEVER].includes(slip.field));
-  const work = meant.steps.filter(({ terms }) => isMade && terms.order === order);
+  const isMade = !money || [TWICE, NEVER].includes(slip.field);
+  const isBetween = ({ no }: Step) => isGap && no > slip.backAfter && no <= slip.anewAfter;
+  const work = meant.steps.filter((step) => order && step.terms.order === order && (isMade || isBetween(step)));
   const flour = pricesOf(meant).get('Flour')?.most ?? 0;
   const worthOf = ({ kind, terms }: Step) =>
     kind === MATERIAL ? 4 * Number(terms.few) * flour : Number(terms.money ?? 0);
@@ -106,7 +105,7 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
  * then is told that the goods go back to the shelf, and counts again.
  */
 export function isCountedSince({ steps }: History, { no, field, backAfter, anewAfter }: Slip): boolean {
-  const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place'].includes(field);
+  const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place', 'seen'].includes(field);
   return steps.some((step) => {
     if (![OPENING, 'counted'].includes(step.kind) || step.terms.goods !== 'Tea') return false;
     const [isBack, isAnew] = [backAfter >= step.no, anewAfter >= step.no];

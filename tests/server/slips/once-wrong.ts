@@ -70,4 +70,38 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
     ),
     { no: 4, field: 'money', backAfter: 5, anewAfter: 5, anewFirst: false },
   ],
+  // The right labour stood already when the wrong one was taken back, and the next one was borne in its place.
+  [
+    historyOf(
+      method,
+      [ORDER, '03-02', { planned: '4', place: 'Shop' }],
+      ['labour on an order', '03-11', { order: '1', money: '11' }],
+      ['part of an order made', '03-20', { order: '1', few: '2' }],
+      ['labour on an order', '03-20', { order: '1', money: '44' }],
+    ),
+    { no: 2, field: 'day', backAfter: 3, anewAfter: 3, anewFirst: true },
+  ],
+  // While a count had missed all goods, others went back to the supplier, for more than they had cost.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-10', { ...TEA, ...BOUGHT, cost: '34' }],
+      ['counted', '03-20', { ...TEA, seen: 'all' }],
+      ['purchase', '03-23', { ...TEA, ...BOUGHT, qty: '4', cost: '26' }],
+      ['supplier return', '03-25', { purchase: '1', few: '3' }],
+    ),
+    { no: 2, field: 'seen', backAfter: 4, anewAfter: 4, anewFirst: false },
+  ],
+  // What had come back before anybody knew its cost had been sold for nothing.
+  [
+    historyOf(
+      method,
+      ['sale', '03-06', { ...TEA, ...SOLD }],
+      ['customer return', '03-14', { sale: '1', state: 'whole' }],
+      ['customer return', '03-14', { sale: '1', state: 'whole' }],
+      ['customer return', '03-14', { sale: '1', state: 'whole' }],
+      ['purchase', '03-15', { ...TEA, ...BOUGHT, cost: '40' }],
+    ),
+    NONE,
+  ],
 ]);
