@@ -120,3 +120,23 @@ test('goods that a till sold by mistake before anybody entered them were there w
   await owner.post(`/sales/${sale.id}/reverse`, { keeps_count: true });
   expect(await balances(owner, '1200', '3900', '5000', '5100')).toEqual(['30.00', '-30.00', '0', '0']);
 });
+
+test('an opening stock that a count has put right can be put right as well, by either door', async ({ server }) => {
+  for (const [typed, door] of [
+    ['200', 'item'],
+    ['2', 'item'],
+    ['200', 'adjustment'],
+  ]) {
+    const owner = await server.signUp();
+    const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: typed };
+    const { id: product_id } = await owner.post('/products', rice);
+    await owner.post('/sales', { payment_method: 'cash', items: [{ product_id, qty: '1', unit_price: '15' }] });
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '19' }] });
+    if (door === 'item') await owner.put(`/products/${product_id}`, { name: 'Rice', opening_qty: '20' });
+    else {
+      const items = [{ product_id, qty_delta: '-180' }];
+      await owner.post('/stock-adjustments', { reason: 'Typed wrongly', is_opening: true, items });
+    }
+    expect(await balances(owner, '1200', '3900', '5000', '5100')).toEqual(['190.00', '-200.00', '10.00', '0']);
+  }
+});

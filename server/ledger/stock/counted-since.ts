@@ -1,10 +1,12 @@
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
 import { postStockAdjustment } from './stock-adjustments.ts';
+import { needOpening } from './stock-openings.ts';
 
 /** What counts had found or missed because of a document, which was entered by mistake. */
 interface Miscounted {
@@ -24,10 +26,29 @@ export const isCountedSince = (call: Pick<LedgerCall, 'book'>, id: string): bool
   miscountedBy(call, id).length > 0;
 
 /**
- * The first count since of each of its goods that had put right what the document says, as far as it did. What went out again with
- * the document, such as goods that came back damaged, is taken back with it. A count that corrected it is, too.
+ * What a document moved. What went out again with it, such as goods that came back damaged, is taken back with it. A count that
+ * corrected it is, too.
  */
-function miscountedBy({ book }: Pick<LedgerCall, 'book'>, id: string): Miscounted[] {
+const MOVED_BY = `
+  SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(iif(source_id = ?1, rowid, 0)) AS at,
+    MIN(movement_date) AS day
+  FROM stock_movements WHERE source_type IN (${MOVERS}) AND source_id IN (
+    SELECT ?1 UNION ALL SELECT id FROM server_documents WHERE source_id = ?1 AND +kind = 'stock_adjustment')
+    AND NOT EXISTS (SELECT 1 FROM server_documents WHERE id = ?1 AND status = 'void')
+  GROUP BY product_id, warehouse_id`;
+
+/** What was typed wrongly of an opening stock. */
+const MOVED_BY_OPENING = `
+  SELECT product_id, warehouse_id, ?2 AS moved, rowid AS at, movement_date AS day
+  FROM stock_movements WHERE source_type = 'opening_balance' AND source_id = ?1 AND product_id = ?3 AND movement_type = 'opening_stock'`;
+
+/** The first count since of all goods that had put right what was moved, as far as it did. */
+function miscountedBy(
+  { book }: Pick<LedgerCall, 'book'>,
+  id: string,
+  moved = MOVED_BY,
+  more: readonly SqlValue[] = [],
+): Miscounted[] {
   return book
     .all(
       `SELECT c.*, (
@@ -36,23 +57,16 @@ function miscountedBy({ book }: Pick<LedgerCall, 'book'>, id: string): Miscounte
          WHERE d.status <> 'void' AND (d.id = c.count_id OR d.source_id = c.count_id)) AS changed
        FROM (
          SELECT m.product_id, m.warehouse_id, m.moved, a.source_id AS count_id, d.document_date AS date, MIN(a.rowid)
-         FROM (
-           SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(iif(source_id = ?1, rowid, 0)) AS at,
-             MIN(movement_date) AS day
-           FROM stock_movements WHERE source_type IN (${MOVERS}) AND source_id IN (
-             SELECT ?1 UNION ALL SELECT id FROM server_documents WHERE source_id = ?1 AND +kind = 'stock_adjustment')
-           GROUP BY product_id, warehouse_id
-         ) m
+         FROM (${moved}) m
          CROSS JOIN server_documents d ON d.kind = 'stock_adjustment' AND d.document_date >= m.day AND d.status <> 'void'
            AND d.source_id IS NOT ?1
          CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
          CROSS JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.rowid > m.at
            AND +a.product_id = m.product_id AND a.warehouse_id = m.warehouse_id
            AND sign(a.qty_delta_scaled) = -sign(m.moved)
-         WHERE NOT EXISTS (SELECT 1 FROM server_documents WHERE id = ?1 AND status = 'void')
          GROUP BY m.product_id, m.warehouse_id
        ) c`,
-      [id],
+      [id, ...more],
     )
     .flatMap(({ count_id, date, warehouse_id, product_id, ...row }) => {
       const [moved, changed] = [BigInt(Number(row.moved)), -BigInt(Number(row.changed))];
@@ -74,7 +88,25 @@ export function keepingCounts<T>(
   },
   takeBack: () => T,
 ): T {
-  const all = call.body.keeps_count ? miscountedBy(call, call.params.id) : [];
+  return correcting(call, call.body.keeps_count ? miscountedBy(call, call.params.id) : [], takeBack);
+}
+
+/**
+ * Puts opening stocks right, each by so many ten-thousandths. What a count has found or missed of them since is there, or gone, as it
+ * was counted.
+ */
+export function openedAsCounted<T>(
+  call: LedgerCall,
+  changes: readonly { readonly productId: string; readonly qty: bigint }[],
+  putRight: () => T,
+): T {
+  const all = changes.flatMap(({ productId, qty }) =>
+    miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qty, productId]),
+  );
+  return correcting(call, all, putRight);
+}
+
+function correcting<T>(call: LedgerCall, all: readonly Miscounted[], work: () => T): T {
   const correct = (some: readonly Miscounted[]) => {
     for (const { countId, date, placeId, productId, qty } of some) {
       postStockAdjustment(call, {
@@ -89,7 +121,7 @@ export function keepingCounts<T>(
   };
   // Goods that a count had missed lie there before they can go.
   correct(all.filter(({ qty }) => qty > 0n));
-  const answer = takeBack();
+  const answer = work();
   correct(all.filter(({ qty }) => qty < 0n));
   return answer;
 }

@@ -4,6 +4,7 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { needOpeningRight } from '../accounts/openings.ts';
+import { openedAsCounted } from './counted-since.ts';
 import { postLateCosts } from './late-costs.ts';
 import { repriceReceipt } from './repricing.ts';
 import { postStockAdjustment } from './stock-adjustments.ts';
@@ -31,15 +32,18 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
     reprice(call, opening, unitCostMinor);
     keepOpening(call, { ...opening, unitCostMinor });
   }
-  if (qty === opening.qty) return true;
-  postStockAdjustment(call, {
-    id: uuidv7(),
-    date: opening.date,
-    reason: entryNote('Opening stock'),
-    placeId: opening.placeId,
-    isOpening: true,
-    items: [{ productId, delta: quantityText(qty - opening.qty) }],
-  });
+  const change = qty - opening.qty;
+  if (change === 0n) return true;
+  openedAsCounted(call, [{ productId, qty: change }], () =>
+    postStockAdjustment(call, {
+      id: uuidv7(),
+      date: opening.date,
+      reason: entryNote('Opening stock'),
+      placeId: opening.placeId,
+      isOpening: true,
+      items: [{ productId, delta: quantityText(change) }],
+    }),
+  );
   return true;
 }
 
