@@ -118,7 +118,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     services.later.goOn(tenant);
     return written.value;
   };
-  return oneAtATime(tenant.id, submission, async () => {
+  return oneAtATime(services.businesses.works, tenant.id, submission, async () => {
     if (route.who !== 'session') checkAccess(tenant, session.role, route.method, pathOf(route, request), request.body);
     if (route.stepUp) checkProof(session, open.now);
     const readApart: Call['readApart'] = (path, other) => {

@@ -1,6 +1,7 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { GIVEN_UP } from '../../public/shared/api-error.ts';
 import { digestOf } from '../store/secrets.ts';
+import type { Work, Works } from '../store/works.ts';
 import { type Refusal, refuse } from './refusal.ts';
 
 /** A write as it is known by its `Idempotency-Key`. */
@@ -139,32 +140,34 @@ const rowOf = (
     path,
   ]);
 
-const inWork = new Set<string>();
-
-/** True while this write is being worked on: it is neither known nor unknown yet. */
-export const isInWork = (tenantId: string, submission: Submission): boolean => inWork.has(markOf(tenantId, submission));
+/**
+ * True while this write is being worked on: it is neither known nor unknown yet. To be asked before its answer is looked for, as it
+ * may be done in between.
+ */
+export const isInWork = (works: Works, tenantId: string, submission: Submission): boolean =>
+  works.has(workOf(tenantId, submission));
 
 /** Refuses a repeat that comes while the first is still being worked on. */
 export async function oneAtATime<T>(
+  works: Works,
   tenantId: string,
   submission: Submission | undefined,
   work: () => Promise<T>,
 ): Promise<T> {
   if (!submission) return work();
-  const mark = markOf(tenantId, submission);
-  if (inWork.has(mark)) {
+  const own = workOf(tenantId, submission);
+  if (!works.take(own)) {
     refuse(409, 'IDEMPOTENCY_IN_FLIGHT', 'This request is still being worked on. Wait for its answer.');
   }
-  inWork.add(mark);
   try {
     return await work();
   } finally {
-    inWork.delete(mark);
+    works.end(own);
   }
 }
 
-const markOf = (tenantId: string, { personId, key, method, path }: Submission) =>
-  JSON.stringify([tenantId, personId, key, method, path]);
+const workOf = (tenantId: string, { personId, key, method, path }: Submission): Work =>
+  `write ${digestOf(tenantId, personId, key, method, path)}`;
 
 /** A digest by which the same content is known, in whatever order its members come. */
 export const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(inOrder(body)) ?? '');

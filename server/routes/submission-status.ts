@@ -1,5 +1,4 @@
 import { record, text } from '../http/read.ts';
-import { isBusy } from '../http/refusal.ts';
 import { defineRoutes, post } from '../http/route.ts';
 import { acceptedAnswer, giveUp, isInWork, refusedAnswer } from '../http/submissions.ts';
 
@@ -15,26 +14,28 @@ const question = record({
  * learns anything about the writes of others.
  */
 export default defineRoutes(
-  post('/submission-status', { who: 'session', ownWrites: true, body: question }, ({ body, book, session, tenant }) => {
-    const submission = { ...body, personId: session.personId };
-    const inProgress = { state: 'in_progress' };
-    try {
-      // Begins once the write of another server has ended: it may be the very one.
-      book.transaction(() => {});
-    } catch (error) {
-      if (isBusy(error)) return inProgress;
-    }
-    const accepted = acceptedAnswer(book, submission);
-    // A sending that is still in work may yet be accepted, whatever an earlier one was told.
-    if (!accepted && isInWork(tenant.id, submission)) return inProgress;
-    const answered = accepted ?? refusedAnswer(book, submission);
-    if (!answered) return { state: 'missing' };
-    return { state: 'completed', response_status: answered.status, response_body: JSON.parse(answered.answer) };
-  }),
+  post(
+    '/submission-status',
+    { who: 'session', ownWrites: true, body: question },
+    ({ body, book, session, tenant, businesses }) => {
+      const submission = { ...body, personId: session.personId };
+      const isOpen = isInWork(businesses.works, tenant.id, submission);
+      const accepted = acceptedAnswer(book, submission);
+      // A sending that is still in work may yet be accepted, whatever an earlier one was told.
+      if (!accepted && isOpen) return { state: 'in_progress' };
+      const answered = accepted ?? refusedAnswer(book, submission);
+      if (!answered) return { state: 'missing' };
+      return { state: 'completed', response_status: answered.status, response_body: JSON.parse(answered.answer) };
+    },
+  ),
 
-  post('/submission-status/give-up', { who: 'session', body: question }, ({ body, book, now, session, tenant }) => {
-    const submission = { ...body, personId: session.personId };
-    if (isInWork(tenant.id, submission)) return { state: 'in_progress' };
-    return { state: giveUp(book, submission, now) ? 'completed' : 'given_up' };
-  }),
+  post(
+    '/submission-status/give-up',
+    { who: 'session', body: question },
+    ({ body, book, now, session, tenant, businesses }) => {
+      const submission = { ...body, personId: session.personId };
+      if (isInWork(businesses.works, tenant.id, submission)) return { state: 'in_progress' };
+      return { state: giveUp(book, submission, now) ? 'completed' : 'given_up' };
+    },
+  ),
 );

@@ -10,6 +10,8 @@ import { openSqlite } from '../sqlite.ts';
 export interface Works {
   /** Takes on a work. False while a server is at it, or nobody is to begin it again yet. */
   take(work: Work): boolean;
+  /** Whether a server is at it. */
+  has(work: Work): boolean;
   /** Says how far it is, up to 1. */
   tell(work: Work, done: number): void;
   /** How far it is; undefined when nobody is at it, or says nothing of it. */
@@ -19,8 +21,9 @@ export interface Works {
   close(): void;
 }
 
-/** A kind of work, and the business whose book it is about. */
-export type Work = 'webhooks' | `${'renewal' | 'restore' | 'backup' | 'daily backup' | 'copy' | 'costs'} ${string}`;
+/** A kind of work, and the business whose book it is about, or the digest of the request. */
+export type Work =
+  'webhooks' | `${'renewal' | 'restore' | 'backup' | 'daily backup' | 'copy' | 'costs' | 'write'} ${string}`;
 
 /** Lasts no longer than the servers, so nobody waits for the disk. */
 const UNSAFE = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = OFF;';
@@ -39,6 +42,7 @@ export function openWorks(folder: string, server: string, now: () => number): Wo
         );
         return taken !== undefined;
       }),
+    has: (work) => file.get('SELECT 1 FROM works WHERE name = ? AND rests_until IS NULL', [work]) !== undefined,
     tell(work, done) {
       if (Math.abs(done - (told.get(work) ?? -1)) < NEWS) return;
       told.set(work, done);

@@ -5,6 +5,7 @@ import { mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { type DataFolder, openDataFolder } from '../../server/store/data-folder.ts';
 import { createPeople } from '../../server/store/people.ts';
@@ -110,14 +111,18 @@ test('what one server has written the other knows at once: goods, sales, rights 
   for (const _ of servers) await expect(cashier.post('/sales', goods)).rejects.toMatchObject({ status: 401 });
 });
 
-test('the same write that comes to both at once is posted once, and both answer alike', async () => {
+test('the same write that comes to both at once is posted once, and each knows what became of it', async () => {
   const owner = await signUp();
   const { buyer: customer_id, rice: product_id } = await openShop(owner);
   const goods = { customer_id, items: [{ product_id, qty: '0.1', unit_price: '150' }] };
   for (let sold = 1; sold <= 20; sold += 1) {
-    const send = () => owner.post('/sales', goods, { 'idempotency-key': `sale-${sold}` });
+    const key = `sale-${sold}`;
+    const send = () => owner.post('/sales', goods, { 'idempotency-key': key }).catch(({ code }) => code);
+    const ask = () => owner.post('/submission-status', { method: 'POST', path: '/sales', body: goods, key });
     const [one, other] = await Promise.all([send(), send()]);
-    expect(one).toEqual(other);
+    const answer = one === 'IDEMPOTENCY_IN_FLIGHT' ? other : one;
+    expect([answer, 'IDEMPOTENCY_IN_FLIGHT']).toContainEqual(other);
+    for (const _ of servers) expect(await ask()).toMatchObject({ state: 'completed', response_body: answer });
     expect(await owner.get('/sales')).toHaveLength(sold);
   }
   const twice = visitor();
@@ -215,8 +220,8 @@ test('one server is killed again and again: what was answered is kept, and what 
           answered.set(key['idempotency-key'], await owner.post('/sales', goods, key));
           isOpen = false;
         } catch (error) {
-          // The connection broke, or the book is read through after the end of a server.
-          if ('status' in (error as object)) throw error;
+          // The connection broke, or nobody has cleared up after the server yet.
+          if (definiteRefusal(error)) throw error;
         }
       }
     }
