@@ -79,7 +79,15 @@ type Actor = Pick<Session, 'personId' | 'email'>;
 
 /** Adds a change to the business's trail, in the transaction of the call that makes it. */
 export function recordChange(
-  { book, now, session, headers }: Pick<Call, 'book' | 'now' | 'headers'> & { readonly session: Actor },
+  {
+    book,
+    now,
+    session,
+    headers,
+  }: Pick<Call, 'book' | 'now'> & {
+    readonly headers: Pick<Call['headers'], 'address'>;
+    readonly session: Actor;
+  },
   entry: AuditEntry,
 ): void {
   book.run(

@@ -1,5 +1,6 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { Misfit } from '../http/read.ts';
+import { zoneOfCountry } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { bankAccounts, findBankAccount, setMainBankAccount } from '../ledger/money/bank-accounts.ts';
@@ -137,4 +138,24 @@ const symbolOf = (currency: string) =>
 export const settingsMigration: Migration = {
   id: '2026-12-26 settings',
   sql: 'CREATE TABLE server_settings (name TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID',
+};
+
+/** Browsers that say UTC wherever they are had given it to businesses, whose sales before five in the morning counted for yesterday. */
+export const countryZones: Migration = {
+  id: '2027-01-01 zone of the country',
+  run(book) {
+    const business = book.get("SELECT country_code FROM server_business WHERE timezone = 'UTC' AND country_code <> ''");
+    const timezone = business && zoneOfCountry(String(business.country_code));
+    if (!timezone) return;
+    saveProfile(book, { timezone });
+    const nobody = { session: { personId: '', email: '' }, headers: { address: '' } };
+    const change = {
+      entity: 'setting',
+      id: '',
+      action: 'update',
+      before: { timezone: 'UTC' },
+      after: { timezone },
+    } as const;
+    recordChange({ book, now: new Date(), ...nobody }, change);
+  },
 };

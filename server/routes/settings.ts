@@ -1,7 +1,14 @@
 import { isConcernedByTax } from '../../packages/accounting-core/tax-review.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { recordChange } from '../business/audit.ts';
-import { readChanges, readSettings, type Settings, saveSettings, settingsMigration } from '../business/settings.ts';
+import {
+  countryZones,
+  readChanges,
+  readSettings,
+  type Settings,
+  saveSettings,
+  settingsMigration,
+} from '../business/settings.ts';
 import { record } from '../http/read.ts';
 import { timeZone } from '../http/read-place.ts';
 import { defineRoutes, get, post, put, type ReadCall } from '../http/route.ts';
@@ -9,7 +16,7 @@ import { wake } from '../ledger/sync/listeners.ts';
 import { presentTaxes } from '../ledger/tax/held-taxes.ts';
 import { saveProfile } from '../store/businesses.ts';
 
-export const migrations = [settingsMigration];
+export const migrations = [settingsMigration, countryZones];
 
 export default defineRoutes(
   get('/settings', (call) => tell(call, readSettings(call.tenant))),

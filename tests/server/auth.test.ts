@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Secret, TOTP } from 'otpauth';
 import { expect } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
 import { startServer } from '../../server/start.ts';
 import { type Client, type TestServer, test } from './harness.ts';
 
@@ -19,7 +20,13 @@ test('a new owner is signed in, and stays so over a restart', async ({ server })
     timezone: 'Asia/Karachi',
     modules: expect.arrayContaining(['core']),
   });
-  await server.restart();
+  await server.restart(async () => {
+    const book = openSqlite(join(server.dataDir, 'businesses', `${identity.tenant_id}.sqlite`));
+    // As an earlier release left it.
+    book.run("UPDATE server_business SET timezone = 'UTC'");
+    book.run("DELETE FROM server_migrations WHERE id = '2027-01-01 zone of the country'");
+    book.close();
+  });
   expect(await owner.get('/auth/me')).toEqual(identity);
   server.pass({ days: 31 });
   await expect(owner.get('/auth/me')).rejects.toMatchObject({ status: 401 });

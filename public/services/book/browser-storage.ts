@@ -5,9 +5,12 @@ import type { PersistenceAnswer, StorageEstimate } from '../../shared/vault.ts';
 export type BrowserStorage = Partial<Pick<StorageManager, 'estimate' | 'persist' | 'persisted'>>;
 
 const APP_FILES = 'This phone keeps your books.';
-const NO_PROMISE = 'This browser may delete your books when it runs out of space. Save a backup now and then.';
+export const NO_PROMISE = 'This browser may delete your books when it runs out of space. Save a backup now and then.';
 const NOT_GRANTED =
   'Not granted — this browser only grants it to installed sites. Add Zarlen to your home screen (browser menu → Add to Home screen) and ask again, or use the Android app, which stores the books in app-private files that are never reclaimed. Until then the books are still saved; export a backup regularly.';
+
+/** Only there a site can be added to it, and browsers then keep what it stores. */
+export const hasHomeScreen = (): boolean => globalThis.matchMedia?.('(pointer: coarse)').matches ?? false;
 
 /** The space that is in use; never fails. */
 export async function estimateStorage(browser: BrowserStorage): Promise<StorageEstimate> {
@@ -29,7 +32,7 @@ export async function requestPersistence(browser: BrowserStorage, isInFiles: boo
   try {
     if (await browser.persisted?.()) return answer(true, 'Already granted.');
     if (await browser.persist()) return answer(true, 'This device keeps your books.');
-    return answer(false, NOT_GRANTED);
+    return answer(false, hasHomeScreen() ? NOT_GRANTED : NO_PROMISE);
   } catch (error) {
     return answer(false, `Could not ask for durable storage: ${messageOf(error)}`);
   }

@@ -509,11 +509,17 @@ describe('the person is told whether the browser may evict the books', () => {
     ['This browser may delete your books when it runs out of space. Save a backup now and then.', {}, false, false],
     ['Already granted.', { persisted: async () => true, persist: busy }, true, true],
     ['This device keeps your books.', { persist: async () => true }, true, true],
-    ['Add Zarlen to your home screen', { persist: async () => false }, true, false],
+    ['This browser may delete your books', { persist: async () => false }, true, false],
     ['Could not ask for durable storage: busy', { persist: busy }, true, false],
   ])('%s', async (reason, browser, supported, persisted) => {
     const answer = await createVault(fakePlatform(), browser).requestPersistence();
     expect(answer).toEqual({ supported, persisted, reason: expect.stringContaining(reason) });
+  });
+
+  test('on a phone or tablet, how it keeps them: a computer has no home screen', async () => {
+    vi.stubGlobal('matchMedia', (query: string) => ({ matches: query === '(pointer: coarse)' }));
+    const { reason } = await createVault(fakePlatform(), { persist: async () => false }).requestPersistence();
+    expect(reason).toContain('Add Zarlen to your home screen');
   });
 });
 

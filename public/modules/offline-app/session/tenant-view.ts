@@ -1,3 +1,4 @@
+import { hasHomeScreen, NO_PROMISE } from '../../../services/book/browser-storage.ts';
 import { markTill } from '../../../services/frame/shell-navigation.ts';
 import { showSaleKind } from '../../../services/till/till-parts.ts';
 import { type CounterState, emptyCounter } from '../../../shared/counter-state.ts';
@@ -119,7 +120,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       if (local.read(localKeys.storageAdviceDismissed)) return;
       showOnDashboard(shell, {
         id: 'storageAdvice',
-        text: 'For permanent storage on this device, add Zarlen to your home screen.',
+        text: hasHomeScreen() ? 'For permanent storage on this device, add Zarlen to your home screen.' : NO_PROMISE,
         onDismiss: () => local.write(localKeys.storageAdviceDismissed, '1'),
       });
     },

@@ -40,7 +40,8 @@ export function installBusinessTimeZone(shell: Shell): Partial<BusinessTimeZoneF
     write('#settingsTimeZoneBusiness', business);
     write('#settingsTimeZonePhone', phone || '—');
     if (!use) return;
-    use.hidden = !phone || phone === business || !administers(role);
+    // Some browsers say UTC wherever they are: no shop's day begins by it.
+    use.hidden = !phone || phone === 'UTC' || phone === business || !administers(role);
     use.disabled = !S.online;
   }
 
