@@ -81,6 +81,9 @@ export const complianceCard: SettingsCard = {
   }),
 };
 
+/** One that was opened yesterday is drawn anew. */
+const LOOK_AT_THE_DAY_MS = 60_000;
+
 /** The cards end with what ends a session. The page stays when its person comes back, and gets them again. */
 function keepCards(page: Page, card: HTMLElement): void {
   const mount = () => {
@@ -89,6 +92,7 @@ function keepCards(page: Page, card: HTMLElement): void {
   };
   const { timers } = browserPlatform();
   onRelease(window, 'document', () => timers.after(0, mount), { signal: page.signal });
+  page.signal.addEventListener('abort', timers.every(LOOK_AT_THE_DAY_MS, mount));
   mount();
 }
 

@@ -10,6 +10,7 @@ import { administers } from '../../shared/roles.ts';
 import { notifySettingsSave } from '../api/settings-save-notice.ts';
 import { getFromServer, postOnceToServer } from '../api.ts';
 import { documentLease } from '../document-delivery.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 
 /** A card of the tax settings, on its host for as long as its business is open. */
 export interface TaxCard {
@@ -21,18 +22,23 @@ export interface TaxCard {
   dispose(): void;
 }
 
-const cards = new WeakMap<HTMLElement, TaxCard>();
+/** `isOutdated`: it proposes an earlier day as today, and nobody has begun to enter anything. */
+const cards = new WeakMap<HTMLElement, TaxCard & { isOutdated(): boolean }>();
 
 /** Null where the host has a live card already, and where nobody may see one. */
-export function openTaxCard(host: HTMLElement, title: string, { page }: Platform): TaxCard | null {
+export function openTaxCard(host: HTMLElement, title: string, { page, clock }: Platform): TaxCard | null {
   const known = cards.get(host);
-  if (known?.active()) return null;
+  if (known?.active() && !known.isOutdated()) return null;
   known?.dispose();
   const lease = documentLease(page);
   if (!lease() || !host.isConnected) return null;
   const life = new AbortController();
   const { signal } = life;
   const heading = element('h3', {}, title);
+  const today = () => fiscalToday(clock.now());
+  const day = today();
+  let isBegun = false;
+  host.addEventListener('input', () => (isBegun = true), { signal });
   const card: TaxCard = {
     signal,
     // Without a connection the settings page writes a notice in place of the card.
@@ -45,7 +51,7 @@ export function openTaxCard(host: HTMLElement, title: string, { page }: Platform
   };
   host.replaceChildren(heading);
   onRelease(page, 'document', card.dispose, { signal });
-  cards.set(host, card);
+  cards.set(host, { ...card, isOutdated: () => !isBegun && today() !== day });
   return card;
 }
 
