@@ -117,7 +117,10 @@ export function openRegister<List extends Listed<Identified>>(
       });
     };
     const isFirst = !host.hasChildNodes();
-    if (isFirst) wait();
+    if (isFirst) {
+      markComing(true);
+      wait();
+    }
     const stopWaiting = isFirst || keepsRows ? undefined : browserPlatform().timers.after(SKELETON_AFTER_MS, wait);
     if (!keepsRows) about?.();
     let isCopy = false;
@@ -159,6 +162,12 @@ export function openRegister<List extends Listed<Identified>>(
   };
   listen(window, 'zarlen:request-left', () => queueMicrotask(drawAgain), { signal: page.signal });
 
+  /** The list and its card push down what stands below them. Only the buttons of a dialog have their own place. */
+  function markComing(isComing: boolean): void {
+    if (host.closest('[role="dialog"]')) return;
+    for (const part of [host, host.closest('section')]) part?.toggleAttribute('data-coming', isComing);
+  }
+
   function drawEmpty(next: HTMLElement): void {
     const { icon, title, hint = '', elsewhere } = empty();
     next.innerHTML = ui.empty({
@@ -187,6 +196,7 @@ export function openRegister<List extends Listed<Identified>>(
       next.insertAdjacentHTML('beforeend', pagerMarkup(number, shown));
     });
     delete host.dataset.readingFailed;
+    markComing(false);
     // The focus is only put back if it was lost. Somebody may have moved it on meanwhile.
     const isLost = () => document.activeElement === document.body;
     if (left && isLost()) focusAgain(left.control, left.before, host);

@@ -148,7 +148,7 @@ function pageMarkup(): string {
   const filters = filterBar(
     searchField('Search bills', 'Search supplier or reference…'),
     filterChoice('status', 'Bill status', [['', 'All statuses'], ...BILL_STATES]),
-    html`<span class="muted" role="status" data-source></span>`,
   );
-  return html`${safeHtml(head)}<div data-offline></div>${safeHtml(filters)}<section class="card" data-list></section>`;
+  return html`${safeHtml(head)}<div data-offline></div>${safeHtml(filters)}<section class="card" data-list></section>
+    <p class="muted" role="status" data-source></p>`;
 }

@@ -66,7 +66,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
     <div class="kpis">${safeHtml(figures.join(''))}</div>
     ${unknownCostsNote(Number(answer.uncosted_goods ?? 0), roleMayOpen('/inventory'))}${costsWaitNote()}
     <div class="kpis">${safeHtml(counts.join(''))}</div>
-    <div data-today></div>
+    <div data-today data-coming></div>
     ${safeHtml(accounts)}
     <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${fiscalMoment()}</span>.
       ${accounts && inMarkup('Open the register for bank balances and matching.')}</p>`;

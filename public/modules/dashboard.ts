@@ -65,6 +65,8 @@ async function showToday(page: Page): Promise<void> {
     if (page.active()) renderSalesChartCards(place, { todaySales, topProducts });
   } catch (error) {
     console.info('[dashboard] no sales of today:', reasonOf(error));
+  } finally {
+    place?.removeAttribute('data-coming');
   }
 }
 

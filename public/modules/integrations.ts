@@ -78,6 +78,7 @@ export const integrationsPage = definePage(async (page) => {
     if (own !== newest || !page.active()) return;
     for (const [name, { draw }] of found) {
       const place = placeOf(name as SectionName);
+      place.removeAttribute('data-coming');
       place.replaceChildren(part(place, 'h2'));
       draw(place);
     }

@@ -85,7 +85,8 @@ function pageMarkup(categories: readonly Fields[]): string {
     html`<a class="${kind}" href="#${path}">${inMarkup(label)}</a>`;
   const head = pageHead({
     title: 'Low Stock Inventory',
-    about: 'Checking stock thresholds…',
+    // As long as it will be: what is below it stays in its place.
+    about: [SUMMARY, { total: '—', out: '—', low: '—' }],
     buttons: link('/reorder', 'Go to Reorder Desk', 'btn btn--primary') + link('/inventory', 'Full Inventory', 'btn'),
   });
   const options = categories.map(({ id, name }) => html`<option value="${id}" data-no-i18n>${name}</option>`);

@@ -51,8 +51,8 @@ function lotsPage(path: '/batches' | '/expiry', title: string): PageFunction {
             : '') + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
       }),
     )}
-      <section class="card" data-controls="first" hidden></section>
       ${safeHtml(filterBar(searchField('Search medicines and batches', 'Medicine or batch number…')))}
+      <section class="card" data-controls="first" hidden></section>
       <section data-list></section>
       <section class="card" data-controls="last" hidden></section>
       <p class="muted" role="status" data-day hidden></p>
@@ -88,7 +88,7 @@ function lotsPage(path: '/batches' | '/expiry', title: string): PageFunction {
       empty: () => ({ icon: 'box', title: 'No received medicine lots on this page.' }),
       failure: unavailable('box', 'Pharmacy records are unavailable.'),
       about(list) {
-        // What is above the search stays where it is while somebody types.
+        // It stays while somebody types.
         if (!list) return;
         shown = list;
         const day = part(root, '[data-day]');

@@ -64,7 +64,10 @@ export const salesPage = definePage(async (page) => {
     tellCount(found, one, many) {
       if (!found) return;
       const count = found.total ?? found.rows.length;
-      tell(part(root, '.page-sub'), [count === 1 ? one : many, { count: fmt.num(count) }]);
+      const about = part(root, '.page-sub');
+      // It is shorter than what stood there, and the buttons stay where they are.
+      about.style.minHeight = `${about.offsetHeight}px`;
+      tell(about, [count === 1 ? one : many, { count: fmt.num(count) }]);
     },
   };
   const show = (tab: string) => {

@@ -53,7 +53,7 @@ export const pageMarkup = (guide: string): string =>
     <p class="muted">${inMarkup('No provider connection is implied by a stored key or subscription. Secrets are never retrieved here. Manual WhatsApp, SMS and email remain composer actions with unconfirmed delivery.')}</p>`;
 
 const sectionMarkup = ([name, title]: readonly [string, string]) =>
-  html`<section class="card" data-section="${name}"><h2>${inMarkup(title)}</h2></section>`;
+  html`<section class="card" data-section="${name}" data-coming><h2>${inMarkup(title)}</h2></section>`;
 
 const COUNTERS: { readonly [Group in keyof IntegrationHealth]: readonly Counter<keyof IntegrationHealth[Group]>[] } = {
   webhooks: [

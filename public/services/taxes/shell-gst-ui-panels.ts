@@ -128,10 +128,15 @@ function mountPermissions(screen: HTMLElement): void {
 }
 
 async function group(screen: HTMLElement, load: () => Promise<MountCard>): Promise<void> {
+  // The first time, its cards go into sections.
+  const head = screen.querySelector('.phead');
+  head?.toggleAttribute('data-coming', !screen.querySelector('.settings-bar'));
   try {
     const mount = await load();
     await mount(screen);
   } catch (error) {
     console.warn('Settings grouping unavailable', messageOf(error));
+  } finally {
+    head?.removeAttribute('data-coming');
   }
 }

@@ -93,7 +93,9 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
       money: shell.dailyMinorDisplay,
     };
     const state = stateNow();
-    writeList(body, [...BP_PAGES.map((_, at) => pageMarkup(at, at === index, state, words)), navigation(index)]);
+    const pages = BP_PAGES.map((_, at) => pageMarkup(at, at === index, state, words));
+    // The figures would push down what leads to the other pages.
+    writeList(body, pack ? [...pages, navigation(index)] : pages);
     // What is being written there stays.
     const field = $<HTMLTextAreaElement>('#bpNotes');
     if (field && field.value !== state.note) field.value = state.note;

@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { writeList, writeText } from '../../../core/write-list.ts';
 import { REPORT_CARDS, type ReportCard, type ReportKey } from '../../../services/reports/report-cards.ts';
+import { isBookOpening } from '../../../shared/device-book.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
@@ -64,7 +65,8 @@ export function installReportHub(shell: Shell): ReportHubFunctions {
       const groups = new Set(shown.map(({ g }) => g));
       writeList($('#repHub'), [
         ...(leads(shell.dailyRole()) ? [boardPack()] : []),
-        ...(shell.canonicalFiguresReady() ? [] : [note()]),
+        // While they open, the note would come and go above what somebody taps.
+        ...(shell.canonicalFiguresReady() || isBookOpening() ? [] : [note()]),
         ...[...groups].map((group) => {
           const own = shown.filter(({ g }) => g === group).map(cardMarkup);
           return html`<section><div class="sec"><h2>${inMarkup(group)}</h2></div>

@@ -68,6 +68,8 @@ export function answerShower({
   }
 
   return ({ name, status, value, error }) => {
+    if (name === 'products' && (status === 'ready' || error))
+      root.querySelector('[data-coming]')?.removeAttribute('data-coming');
     if (status === 'ready') SHOWN[name as keyof SaleReferences]?.(value as readonly unknown[]);
     else if (name === 'customers') fields.customer.tell(error ? 'failed' : 'loading');
     else if (error && name === 'locations') fields.place.tellFailed();
