@@ -10,6 +10,7 @@ import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
 import { messageOf } from '../shared/reason-of.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
+import { untilAnswered } from './api/until-answered.ts';
 import { judgeAccess } from './rights/access-judgement.ts';
 import { paintAccess, watchAdditions } from './rights/business-access-paint.ts';
 
@@ -32,7 +33,8 @@ interface Reading {
   readonly outcome: Promise<AccessPolicy | null>;
 }
 
-export function createBusinessAccess({ clock, network, storage, page }: Platform): BusinessAccess {
+export function createBusinessAccess(platform: Platform): BusinessAccess {
+  const { clock, network, storage, page } = platform;
   let held: HeldPolicy | null = null;
   /** Survives a locked book, so that a sign-out finds the copy. */
   let keptUnder: string | null = null;
@@ -40,6 +42,8 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   let revision = 0;
   let reading: Reading | null = null;
   let confirmed: { at: number; owner: OwnerSnapshot } | null = null;
+  /** The last question got no answer. */
+  let isUnanswered = false;
   /** The policy by which the page was last painted after an answer. The start asks often, and hears the same each time. */
   let told: AccessPolicy | null = null;
 
@@ -108,6 +112,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   async function ask(key: string, owner: OwnerSnapshot, signal: AbortSignal): Promise<AccessPolicy | null> {
     try {
       const answer = await globalThis.ZarlenUploader?.get('/capabilities/access', { signal });
+      isUnanswered = false;
       if (!owner.holds()) return newerAnswer(signal);
       if (!isAccessPolicy(answer)) {
         held = null;
@@ -124,6 +129,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
       return value;
     } catch (error) {
       if (!owner.holds() || signal.aborted) return newerAnswer(signal);
+      isUnanswered = !definiteRefusal(error);
       // Only a clear refusal takes the rights away. Without an answer they stay as they were.
       if (definiteRefusal(error) && !isSessionTaken(error)) held = null;
       apply();
@@ -153,6 +159,16 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
     keptUnder = null;
   }
 
+  /** Who comes in on a new device has no rights there until the server has told them. */
+  function learn(): void {
+    const { holds } = businessOwner();
+    const ask = async () => {
+      await read(true);
+      return !isUnanswered;
+    };
+    void untilAnswered(platform, ask, holds);
+  }
+
   function renew(): Promise<AccessPolicy | null> {
     told = null;
     interrupt();
@@ -176,7 +192,8 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
     if (!owner.holds()) throw new Error('The business access context changed. Review this document again.');
   }
 
-  for (const event of ['zarlen:tenant-active', 'online', 'focus'] as const) listen(page, event, () => void read(true));
+  listen(page, 'zarlen:tenant-active', learn);
+  for (const event of ['online', 'focus'] as const) listen(page, event, () => void read(true));
   for (const event of ['zarlen:modules-changed', 'zarlen:capability-policy-saved'] as const) {
     listen(page, event, () => void renew());
   }

@@ -104,6 +104,19 @@ test.each([
   expect([get.mock.calls.length, access.pageAllowed('salesnew')]).toEqual([2, stays]);
 });
 
+test('who comes in on a new device gets their rights also when the first answers are lost', async () => {
+  unavailable();
+  const { access, platform, get, tell } = signedIn();
+  await platform.settle();
+  access.reset();
+  get.mockRejectedValueOnce(new Error('Failed to fetch')).mockRejectedValueOnce(new Error('Failed to fetch'));
+  tell('zarlen:tenant-active');
+  await platform.settle();
+  expect(access.pageAllowed('salesnew')).toBe(false);
+  await platform.advance(10_000);
+  expect([access.pageAllowed('salesnew'), get.mock.calls.length]).toEqual([true, 4]);
+});
+
 test('an equal answer keeps the very object, and one confirmation serves the whole start', async () => {
   const { access, platform, get, tell } = signedIn();
   await platform.settle();

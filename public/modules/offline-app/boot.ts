@@ -123,14 +123,12 @@ async function reopenSession(shell: Shell): Promise<void> {
     wait();
   });
   try {
-    await askWhoIsSignedIn(shell, uploader);
-    // One lost answer is nothing that anybody has to see.
-    if (uploader.isUnanswered() && platform.network.online()) await askWhoIsSignedIn(shell, uploader);
-    if (!uploader.isUnanswered() || isInUse(shell)) return;
     const ask = async () => {
       await askWhoIsSignedIn(shell, uploader);
       return !uploader.isUnanswered();
     };
+    // One lost answer is nothing that anybody has to see.
+    if ((await ask()) || (platform.network.online() && (await ask())) || isInUse(shell)) return;
     // Also while they are asked for the PIN: whoever has forgotten it needs the server.
     void untilAnswered(platform, ask, () => !isInUse(shell));
     // Without the server they go on with the book of this device, if it keeps one.
