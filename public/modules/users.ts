@@ -45,6 +45,6 @@ async function load(page: Page): Promise<readonly StaffAccount[] | Error> {
     return readAccounts(await page.get('/users'));
   } catch (error) {
     page.assertActive();
-    return error instanceof Error && error.message ? error : new Error(reasonOf(error), { cause: error });
+    return new Error(reasonOf(error), { cause: error });
   }
 }

@@ -9,7 +9,7 @@ import { ONWARD } from '../core/onward.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { pageMoney } from '../shared/money.ts';
-import { messageOf } from '../shared/reason-of.ts';
+import { reasonOf } from '../shared/reason-of.ts';
 import { type Fields, fieldsOf } from './answers/answer-reading.ts';
 import { get } from './api.ts';
 
@@ -128,7 +128,7 @@ export async function historyHtml(entity: string, id: string): Promise<string> {
     logs = Array.isArray(answer.logs) ? answer.logs.filter(isRecord) : [];
   } catch (error) {
     if (error instanceof ApiError && error.status === 403) return '';
-    const reason = messageOf(error) || 'server unavailable';
+    const reason = reasonOf(error, 'server unavailable');
     return html`<p class="muted">${inMarkup(['The history could not be loaded: {reason}', { reason }])}</p>`;
   }
   if (logs.length === 0) return html`<p class="muted">${inMarkup('No changes recorded yet.')}</p>`;

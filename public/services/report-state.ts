@@ -1,6 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { element } from '../core/element.ts';
-import { codeOf } from '../shared/reason-of.ts';
+import { codeOf, reasonOf } from '../shared/reason-of.ts';
 
 const FAILURES = {
   unauthorized: ['Session expired', 'Then the figures are shown.'],
@@ -32,7 +32,8 @@ export function renderReportFailure(target: Element, error: unknown, retry?: (()
     element('h2', {}, title),
     element('p', {}, text),
   );
-  if (isRecord(error) && error.message) panel.append(element('p', { class: 'muted' }, String(error.message)));
+  const reason = reasonOf(error, '');
+  if (reason) panel.append(element('p', { class: 'muted' }, reason));
   if (retry) {
     const button = element('button', { type: 'button', class: 'btn', 'data-report-retry': '' }, 'Retry');
     button.addEventListener('click', () => void retry(), { once: true });

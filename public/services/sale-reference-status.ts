@@ -1,4 +1,5 @@
 import { element } from '../core/element.ts';
+import { reasonOf } from '../shared/reason-of.ts';
 import type { ReadFailure, ReferenceSlot } from './sale-reference-load.ts';
 
 export type FailedSlot = Pick<ReferenceSlot, 'name' | 'status' | 'error'>;
@@ -55,7 +56,7 @@ export function renderSharedReferenceFailure(
     element(
       'p',
       { role: 'alert' },
-      element('span', {}, first.error.message),
+      element('span', {}, reasonOf(first.error)),
       ' ',
       element('span', {}, 'Your invoice is kept.'),
     ),

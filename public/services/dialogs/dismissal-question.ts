@@ -1,6 +1,6 @@
-import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import type { DismissalOwner } from '../../shared/dismissal.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 
 /** The question before typed work, or a write without a result, is left. */
 export interface LeaveQuestion {
@@ -82,7 +82,7 @@ export function askBeforeLeaving({ about, atStake, owner, leave, onClose }: Aske
       try {
         await prepare?.();
       } catch (error) {
-        message.textContent = isRecord(error) && error.message ? String(error.message) : String(error);
+        message.textContent = reasonOf(error);
         message.setAttribute('role', 'alert');
         setWorking(false);
         return;

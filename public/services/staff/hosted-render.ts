@@ -4,6 +4,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { esc, hashParts, html, icons, safeHtml, state, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { get } from '../api.ts';
 import { moduleForRoute } from '../module-routes.ts';
 import { enterPage } from '../shell-accessibility/pages.ts';
@@ -131,7 +132,7 @@ function restriction(path: string): string {
 }
 
 function showFailure(view: HTMLElement, error: unknown): void {
-  const message = error instanceof Error && error.message ? error.message : 'Unexpected error';
+  const message = reasonOf(error, 'Unexpected error');
   const isMissing = error instanceof Error && 'notImplemented' in error && error.notImplemented === true;
   view.innerHTML = isMissing
     ? panel(

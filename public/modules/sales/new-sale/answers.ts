@@ -2,6 +2,7 @@ import { part } from '../../../core/part.ts';
 import { tell } from '../../../core/phrases.ts';
 import type { ReferenceSlot } from '../../../services/sale-reference-load.ts';
 import { send } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Bill } from '../../pos/bill.ts';
 import type { TaxRules } from '../../pos/ticket.ts';
 import type { SaleFields } from './form.ts';
@@ -74,7 +75,7 @@ export function answerShower({
     else if (name === 'customers') fields.customer.tell(error ? 'failed' : 'loading');
     else if (error && name === 'locations') fields.place.tellFailed();
     else if (error && name === 'products') tell(part(root, '#prodResults'), NO_PRODUCTS);
-    else if (error && name === 'services') tell(part(root, '#serviceResults'), error.message);
+    else if (error && name === 'services') tell(part(root, '#serviceResults'), reasonOf(error));
     // Six reads begin together, and the bill is priced anew once for all of them.
     if (isPriced) queueMicrotask(price);
     isPriced = false;

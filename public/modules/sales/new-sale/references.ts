@@ -10,6 +10,7 @@ import { validators } from '../../../services/response-validators.ts';
 import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
 import { renderSharedReferenceFailure } from '../../../services/sale-reference-status.ts';
 import { send } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { readTaxRules, type TaxRules } from '../../pos/ticket.ts';
 import type { SaleRights } from './markup.ts';
@@ -138,7 +139,7 @@ export function readReferences(
       before?.remove();
       return;
     }
-    const reason = say(failure.message);
+    const reason = say(reasonOf(failure));
     const text = element('span', {});
     tell(text, [error ? FAILED : NOT_REFRESHED, { data: label, reason }]);
     const button = element('button', { type: 'button', class: 'mini-btn' }, say(['Retry {data}', { data: label }]));

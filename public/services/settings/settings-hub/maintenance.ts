@@ -4,6 +4,7 @@ import { element } from '../../../core/element.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import { newArea } from './groups.ts';
 
 const CONNECT = 'Connect and sign in to check the ledger.';
@@ -90,7 +91,7 @@ async function checkLedger(): Promise<Phrase[]> {
       '{sales} sales and {purchases} purchases disagree with their own lines. Nothing was changed; review them with your accountant.';
     return [[message, values]];
   } catch (error) {
-    const reason = gotNoAnswer(error) ? CONNECT : error instanceof Error && error.message;
+    const reason = gotNoAnswer(error) ? CONNECT : reasonOf(error, '');
     return [reason || 'The ledger check failed.', 'Nothing was changed.'];
   }
 }
