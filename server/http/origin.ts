@@ -41,4 +41,5 @@ const PHONE_HEADERS = [
   'X-Kept-Tenant',
   'X-Kept-User',
   'X-Request-ID',
+  'X-Waited-Ms',
 ].join(', ');

@@ -161,6 +161,8 @@ export interface CallHeaders {
   readonly commandReviewId: string | undefined;
   /** The far-future date that the person confirmed, YYYY-MM-DD. */
   readonly confirmedDate: string | undefined;
+  /** For how many milliseconds it waited on its device for the connection. */
+  readonly waitedMs: number | undefined;
   /** The phone application's platform; absent in a browser. */
   readonly platform: string | undefined;
   /** The page came over an encrypted line. */

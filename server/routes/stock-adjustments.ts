@@ -1,4 +1,3 @@
-import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, list, optional, record, text } from '../http/read.ts';
@@ -10,6 +9,7 @@ import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import { keepingCounts, openedAsCounted } from '../ledger/stock/counted-since.ts';
+import { changeUncounted, momentEntered } from '../ledger/stock/late-moves.ts';
 import {
   ADJUSTMENTS,
   listStockAdjustments,
@@ -46,26 +46,28 @@ export default defineRoutes(
     const { is_opening: isOpening } = call.body;
     if (isOpening) needOpeningRight(call);
     confirmDate(call, date);
-    const save = () =>
-      postStockAdjustment(call, {
-        id: adjustmentId,
-        date,
-        reason: reason.trim(),
-        placeId: warehouse_id,
-        isOpening,
-        items: items.map(({ product_id, counted_qty, qty_delta, expected_qty, unit_cost }) => ({
-          productId: product_id,
-          counted: counted_qty,
-          delta: qty_delta,
-          expected: expected_qty,
-          unitCostMinor: unit_cost === undefined ? undefined : priceOf(call, unit_cost),
-        })),
-      });
-    // What is counted now says itself what there is.
-    const changes = items.flatMap(({ product_id: productId, qty_delta: delta }) =>
-      isOpening && delta !== undefined ? [{ productId, qty: qtyToScaled(delta) }] : [],
-    );
-    const { replayed } = openedAsCounted(call, changes, save);
+    const enteredAt = momentEntered(call);
+    const adjustment = {
+      id: adjustmentId,
+      date,
+      reason: reason.trim(),
+      placeId: warehouse_id,
+      isOpening,
+      countedAt: enteredAt,
+      items: items.map(({ product_id, counted_qty, qty_delta, expected_qty, unit_cost }) => ({
+        productId: product_id,
+        counted: counted_qty,
+        delta: qty_delta,
+        expected: expected_qty,
+        unitCostMinor: unit_cost === undefined ? undefined : priceOf(call, unit_cost),
+      })),
+    };
+    const save = () => postStockAdjustment(call, adjustment);
+    const { replayed } = isOpening
+      ? openedAsCounted(call, adjustment.items, save)
+      : enteredAt
+        ? changeUncounted(call, adjustment, enteredAt, save)
+        : save();
     if (!replayed) recordChange(call, { entity: 'stock_adjustment', id: adjustmentId, action: 'post' });
     return { ...readStockAdjustment(call, adjustmentId), replayed };
   }),

@@ -140,3 +140,33 @@ test('an opening stock that a count has put right can be put right as well, by e
     expect(await balances(owner, '1200', '3900', '5000', '5100')).toEqual(['190.00', '-200.00', '10.00', '0']);
   }
 });
+
+test('what a page kept without a connection while somebody counted is in the stock once', async ({ server }) => {
+  for (const [path, body, counted] of [
+    ['/purchases', { qty: '8', unit_cost: '10' }, '28'],
+    ['/stock-adjustments', { qty_delta: '-3' }, '17'],
+    ['/stock-adjustments', { qty_delta: '3' }, '23'],
+  ] as const) {
+    const owner = await server.signUp();
+    const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+    const terms = path === '/purchases' ? { supplier_id } : { reason: 'Broken' };
+    server.pass({ hours: 2 });
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
+    server.pass({ hours: 1 });
+    const send = (waited: string) =>
+      owner.post(path, { ...terms, items: [{ product_id, ...body }] }, { 'x-waited-ms': waited });
+    const onHand = async () => Number((await owner.get('/stock/by-location'))[0].qty);
+    await send(String(2 * 3_600_000));
+    expect(await onHand()).toBe(Number(counted));
+    // Entered after the count.
+    await send('60000');
+    expect(await onHand()).toBe(2 * Number(counted) - 20);
+    // A count that waited itself is as old as it is.
+    const again = { reason: 'Counted', items: [{ product_id, counted_qty: '50' }] };
+    await owner.post('/stock-adjustments', again, { 'x-waited-ms': '50000' });
+    await send('40000');
+    expect(await onHand()).toBe(50 + Number(counted) - 20);
+  }
+});

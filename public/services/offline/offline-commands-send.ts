@@ -27,7 +27,9 @@ export async function sendCommand(command: OfflineCommand, now: () => string): P
   const send = SEND[method];
   if (!send) return { state: 'review', error: 'This change cannot be sent.', attempts: attempts + 1 };
   try {
-    const answer = await send(path, body, key, BACKGROUND);
+    // Somebody may have counted the stock since it was entered. A device whose clock is wrong still knows how long ago that was.
+    const waited = Math.max(0, Date.parse(now()) - Date.parse(command.created_at));
+    const answer = await send(path, body, key, { ...BACKGROUND, headers: { 'X-Waited-Ms': String(waited) } });
     const result = confirmed(command, answer, now());
     if (result) return { state: 'done', error: null, result, attempts: attempts + 1, sent: true };
     const error = `The server did not confirm this ${kind}. Check its list before retrying.`;

@@ -1,11 +1,11 @@
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
-import { postStockAdjustment } from './stock-adjustments.ts';
+import { type AdjustedItem, postStockAdjustment } from './stock-adjustments.ts';
 import { needOpening } from './stock-openings.ts';
 
 /** What counts had found or missed because of a document, which was entered by mistake. */
@@ -92,16 +92,19 @@ export function keepingCounts<T>(
 }
 
 /**
- * Puts opening stocks right, each by so many ten-thousandths. What a count has found or missed of them since is there, or gone, as it
+ * Puts opening stocks right. What a count has found or missed of them since is there, or gone, as it
  * was counted.
  */
 export function openedAsCounted<T>(
   call: LedgerCall,
-  changes: readonly { readonly productId: string; readonly qty: bigint }[],
+  changes: readonly Pick<AdjustedItem, 'productId' | 'delta'>[],
   putRight: () => T,
 ): T {
-  const all = changes.flatMap(({ productId, qty }) =>
-    miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qty, productId]),
+  // What is counted now says itself what there is.
+  const all = changes.flatMap(({ productId, delta }) =>
+    delta === undefined
+      ? []
+      : miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qtyToScaled(delta), productId]),
   );
   return correcting(call, all, putRight);
 }

@@ -1,15 +1,17 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { encodeHlc } from '../../../packages/shared/hlc.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
+import type { Call } from '../../http/route.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
-import { findDocument } from '../documents.ts';
+import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
 import type { Challan } from './challans.ts';
 import { mainPlace } from './stock.ts';
-import { postStockAdjustment } from './stock-adjustments.ts';
+import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 
 /** Goods that a document moved before somebody counted the stock, though the server hears of it only now. */
@@ -37,6 +39,30 @@ export function bringBackDispatched(
 ): void {
   if (saleId || findOwn(call, 'delivery_challan', id)) return;
   correctCounts(call, { day: date, placeId, items }, leftAt, (qty) => qty);
+}
+
+/** When something was entered on a page that had no connection, as devices stamp it. */
+export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): string | undefined =>
+  headers.waitedMs === undefined
+    ? undefined
+    : encodeHlc({ physical: now.getTime() - headers.waitedMs, logical: 0, node: 'page' });
+
+/** What broke, or was found, before a stock count, and is entered only now. The count had seen it already. */
+export function changeUncounted(
+  call: LedgerCall,
+  { id, date: day, placeId, items }: Pick<StockAdjustment, 'id' | 'date' | 'placeId' | 'items'>,
+  changedAt: string,
+  change: () => Posted,
+): Posted {
+  if (findOwn(call, 'stock_adjustment', id)) return change();
+  const changes = items.flatMap(({ productId, delta }) => (delta === undefined ? [] : [{ productId, qty: delta }]));
+  const correct = (some: typeof changes) =>
+    correctCounts(call, { day, placeId, items: some }, changedAt, (qty) => -qty);
+  // What the count had missed lies there before it can go.
+  correct(changes.filter(({ qty }) => qtyToScaled(qty) < 0n));
+  const posted = change();
+  correct(changes.filter(({ qty }) => qtyToScaled(qty) > 0n));
+  return posted;
 }
 
 /** For a purchase from before a stock count, entered only now. The count had found its goods already. */

@@ -34,14 +34,15 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
   }
   const change = qty - opening.qty;
   if (change === 0n) return true;
-  openedAsCounted(call, [{ productId, qty: change }], () =>
+  const items = [{ productId, delta: quantityText(change) }];
+  openedAsCounted(call, items, () =>
     postStockAdjustment(call, {
       id: uuidv7(),
       date: opening.date,
       reason: entryNote('Opening stock'),
       placeId: opening.placeId,
       isOpening: true,
-      items: [{ productId, delta: quantityText(change) }],
+      items,
     }),
   );
   return true;

@@ -36,6 +36,8 @@ export interface StockAdjustment {
   readonly date: string;
   readonly reason?: string | null | undefined;
   readonly placeId?: string | undefined;
+  /** When it was counted, if not now: a device stamp. */
+  readonly countedAt?: string | undefined;
   /** The count that had missed these goods, or found them before they were entered. */
   readonly countId?: string;
   /** The return with which these goods came back, damaged. */
@@ -167,7 +169,8 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       })),
     },
   });
-  if (items.some(({ counted }) => counted !== undefined)) keepDetails(call, id, { counted_at: stamp(call) });
+  if (items.some(({ counted }) => counted !== undefined))
+    keepDetails(call, id, { counted_at: adjustment.countedAt ?? stamp(call) });
   if (isPosted) {
     const on = (account: string, minor: number) => ({ account, [minor > 0 ? 'debit' : 'credit']: Math.abs(minor) });
     const sides = [on('1200', value), on('3900', -opened), on('5100', opened - value)];
