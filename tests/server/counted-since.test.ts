@@ -1,6 +1,7 @@
 import { expect } from 'vitest';
 import { type Answer, type Caller, test } from './harness.ts';
 import { balances } from './proved.ts';
+import { openWorkshop, WIP } from './workshop.ts';
 
 /** Each is entered by mistake, the shelf is counted, and then the mistake is found. 20 bags at 10 lie there, or what is left of them. */
 const MISTAKES = [
@@ -169,4 +170,34 @@ test('what a page kept without a connection while somebody counted is in the sto
     await send('40000');
     expect(await onHand()).toBe(50 + Number(counted) - 20);
   }
+});
+
+test('material and finished goods that were entered by mistake leave the stock as it was counted, too', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { chair, leg, bom_id } = await openWorkshop(owner);
+  const days = { planned_start: '2026-03-10', planned_end: '2026-03-10' };
+  const order = { order_no: 'MO-1', product_id: chair, bom_id, planned_qty: '5', ...days };
+  const { id } = await owner.post('/production-orders', order);
+  await owner.post(`/production-orders/${id}/release`, {});
+  const count = (product_id: string, counted_qty: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
+  const onHand = async (product: string) =>
+    Number((await owner.get('/stock/by-location')).find(({ product_id }: Answer) => product_id === product)?.qty ?? 0);
+
+  await owner.post(`/production-orders/${id}/material-issue`, { product_id: leg, quantity: '8' });
+  await count(leg, '100');
+  const [entry] = (await owner.get('/journal')).filter(({ source_type }: Answer) => source_type === 'production_issue');
+  expect(await isCountedSince(owner, entry.id)).toBe(true);
+  await owner.post(`/journal/${entry.id}/reverse`, { keeps_count: true });
+  expect([await onHand(leg), ...(await balances(owner, WIP, '5100'))]).toEqual([100, '0', '0']);
+
+  await owner.post(`/production-orders/${id}/material-issue`, { product_id: leg, quantity: '4' });
+  const made = await owner.post(`/production-orders/${id}/complete`, { quantity: '1' });
+  await count(chair, '0');
+  expect(await isCountedSince(owner, made.id)).toBe(true);
+  const reason = 'Not finished yet';
+  await owner.post(`/production-completions/${made.id}/reverse`, { reason, keeps_count: true });
+  expect([await onHand(chair), ...(await balances(owner, WIP, '5100'))]).toEqual([0, '40.00', '0']);
 });

@@ -19,21 +19,22 @@ interface Miscounted {
 }
 
 /** All that moves goods and can be taken back, as SQL: their index begins with the kind. */
-const MOVERS = `'sale', 'purchase', 'return', 'stock_transfer', 'stock_adjustment', 'delivery_challan', 'production_completion'`;
+const MOVERS = `'sale', 'purchase', 'return', 'stock_transfer', 'stock_adjustment', 'delivery_challan', 'production_issue', 'production_completion'`;
 
 /** Whether the stock was counted after a document had moved it wrongly, and the count has put that right already. */
 export const isCountedSince = (call: Pick<LedgerCall, 'book'>, id: string): boolean =>
   miscountedBy(call, id).length > 0;
 
 /**
- * What a document moved. What went out again with it, such as goods that came back damaged, is taken back with it. A count that
+ * What a document moved, or the entry by which material is taken back. What went out again with it, such as goods that came back damaged, is taken back with it. A count that
  * corrected it is, too.
  */
 const MOVED_BY = `
-  SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(iif(source_id = ?1, rowid, 0)) AS at,
+  SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(iif(source_type = 'stock_adjustment' AND source_id <> ?1, 0, rowid)) AS at,
     MIN(movement_date) AS day
   FROM stock_movements WHERE source_type IN (${MOVERS}) AND source_id IN (
-    SELECT ?1 UNION ALL SELECT id FROM server_documents WHERE source_id = ?1 AND +kind = 'stock_adjustment')
+    SELECT ?1 UNION ALL SELECT id FROM server_documents WHERE source_id = ?1 AND +kind = 'stock_adjustment'
+    UNION ALL SELECT source_id FROM journal_entries WHERE id = ?1 AND source_type = 'production_issue')
     AND NOT EXISTS (SELECT 1 FROM server_documents WHERE id = ?1 AND status = 'void')
   GROUP BY product_id, warehouse_id`;
 
