@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { nextAhead } from '../ledger/stock/far-ahead.ts';
 import { settleNext } from '../ledger/stock/late-costs.ts';
+import { withoutWaiting } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
 import type { Works } from '../store/works.ts';
 import type { FairTurns } from './fair-turns.ts';
@@ -31,11 +32,12 @@ export function openLaterSteps(turns: FairTurns, works: Works, now: () => number
         if (isClosed) return;
         const begun = performance.now();
         const moment = new Date(now());
-        settleNext({ book, tenant, now: moment, today: businessDay(moment, timezone) });
+        const call = { book, tenant, now: moment, today: businessDay(moment, timezone) };
+        withoutWaiting(book, () => settleNext(call));
         took = performance.now() - begun;
       }
     } catch (error) {
-      // The book says what is still to be done, for the next request. A refusal means that another thread has it now.
+      // The book says what is still to be done, for the next request. A refusal means that another thread or server writes to it now.
       if (!(error instanceof Refusal || isBusy(error))) console.error(`The costs of the business ${id} wait:`, error);
     } finally {
       works.end(`costs ${id}`);
