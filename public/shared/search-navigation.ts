@@ -46,8 +46,8 @@ export interface SearchNavigationOptions {
   show(destination: SearchDestination | UnreadableDestination): void;
   /** Shows the page, or else what the address names. */
   home(page: string | null, hash?: string): void;
-  /** The address with which the page was opened. */
-  initialHash: string;
+  /** The address with which the page was opened, or to which a link led while it started. */
+  linked(): string;
 }
 
 declare global {

@@ -196,6 +196,10 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Ravi Mills: 500.00']);
   await page.locator('#formBody').getByRole('button', { name: 'Close' }).click();
 
+  // The next sync stores the book, and the payment with it: nobody would have to settle it.
+  let goOn = () => {};
+  const isSettled = new Promise<void>((resolve) => (goOn = resolve));
+  await page.route('**/api/sync/**', (route) => isSettled.then(() => route.continue()));
   await failNextSave(page);
   await openForm(page, 'pay', 'Ravi Mills');
   await page.fill('#form-amount', '70');
@@ -211,6 +215,7 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await pending.getByText('posted history cannot be discarded').waitFor();
   await pending.getByRole('button', { name: 'Save this payment now' }).click();
   await toast(page, 'The earlier payment is saved · waiting to upload: keep this page open');
+  goOn();
   expect(await balance(page, supplier_id)).toBe(-243_000);
   await expect
     .poll(async () => (await paymentsOnServer(shop)).sort(), UPLOAD)

@@ -34,7 +34,7 @@ export function startBookRefresh(
       // The sync's own events tell the screen. Nothing is broken where somebody signs out, changes the business, loses the line or
       // has another role by now.
       const isCutShort = error instanceof ApiError && CUT_SHORT.has(error.code);
-      if (owner.holds() && !isCutShort) console.error('[canonical background sync]', error);
+      if (isStillDue() && !isCutShort) console.error('[canonical background sync]', error);
     }
   }
 

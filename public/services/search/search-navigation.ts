@@ -39,7 +39,7 @@ function withoutForm(hash: string): string {
 
 export function createSearchNavigation(
   { random, timers, page: events }: Platform,
-  { context, generation, authenticated, searchInput, show, home, initialHash }: SearchNavigationOptions,
+  { context, generation, authenticated, searchInput, show, home, linked }: SearchNavigationOptions,
 ): SearchNavigation {
   let lease = random.uuid();
   const stamp = (): Stamp => ({ tenantId: context()?.tenantId, generation: generation(), lease });
@@ -133,6 +133,7 @@ export function createSearchNavigation(
   function restoreInitial(): void {
     if (!isInitialPending || !authenticated()) return;
     isInitialPending = false;
+    const initialHash = linked();
     const command = read(() => commandRecoveryHash(initialHash));
     const destination = typeof command === 'string' ? null : (command ?? read(() => destinationFromHash(initialHash)));
     if (typeof command === 'string') {
@@ -164,7 +165,7 @@ export function createSearchNavigation(
   }
 
   return {
-    hasInitial: () => isInitialPending && authenticated() && initialHash.startsWith('#/'),
+    hasInitial: () => isInitialPending && authenticated() && linked().startsWith('#/'),
     restoreInitial,
 
     open(row) {

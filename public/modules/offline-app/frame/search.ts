@@ -7,6 +7,7 @@ import type { Field } from '../../../services/header-search.ts';
 import type { SearchGroup, SearchKind, SearchResultRow } from '../../../services/search/header-search-records.ts';
 import { searchDestination } from '../../../services/search-destination.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { listen } from '../../../shared/events.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { MODULE_PAGES } from '../../../shared/pages.ts';
@@ -40,7 +41,9 @@ export function installSearch(shell: Shell): SearchFunctions {
     $<HTMLInputElement>('.topbar .search input') ??
     $<HTMLInputElement>('header .search input') ??
     $<HTMLInputElement>('.search input');
-  const initialHash = location.hash;
+  let linked = location.hash;
+  // A link that is followed while the page still starts. The session begins with an address of its own.
+  listen(shell.platform.page, 'hashchange', () => (linked = location.hash));
   let record: Destination | null = null;
 
   const identity = () => globalThis.ZarlenTenantSession?.context() ?? null;
@@ -60,7 +63,7 @@ export function installSearch(shell: Shell): SearchFunctions {
         searchInput: () => field,
         show,
         home,
-        initialHash,
+        linked: () => linked,
       });
       navigation?.navigate(shell.shownPage() ?? 'dashboard');
       mountHeaderSearch(search, {
