@@ -21,6 +21,7 @@ export function showOfflineChanges(
   mountOfflineCommands(part(root, '[data-offline]'), {
     kinds: Object.keys(kinds),
     open: ({ kind }) => formOf(kind),
+    signal,
   });
   formOf(refusedKind() ?? '')?.();
   let refused = 0;

@@ -26,6 +26,7 @@ export const offlineDownloadPage = definePage(async ({ root, signal, ...page }) 
   root.innerHTML = MARKUP();
   mountOfflineCommands(part(root, '[data-offline]'), {
     open: ({ path }) => (idInPath(path) ? undefined : () => location.assign(`#${PAGES[path] ?? path}`)),
+    signal,
   });
   const automatic = part<HTMLInputElement>(root, '[type="checkbox"]');
   const button = part<HTMLButtonElement>(root, '[data-act="download"]');

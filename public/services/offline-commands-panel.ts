@@ -36,15 +36,16 @@ type FormOf = (command: OfflineCommand) => (() => void) | undefined;
 
 /**
  * Adds the list "Changes made offline": what waits, what the server refused and why, what it confirmed. It shows only
- * while there is any of these kinds (of any kind without them), and ends when it leaves the page.
+ * while there is any of these kinds (of any kind without them), and ends with `signal`, or at the first news after it left the page.
  */
 export function mountOfflineCommands(
   host: Element,
-  { kinds = [], open }: { kinds?: readonly string[]; open?: FormOf } = {},
+  { kinds = [], open, signal }: { kinds?: readonly string[]; open?: FormOf; signal?: AbortSignal } = {},
 ): OfflineCommandsPanel {
   const { network } = browserPlatform();
   const panel = element('section', { class: 'card offline-changes', 'data-offline-commands': '', hidden: '' });
   const mounted = new AbortController();
+  signal?.addEventListener('abort', () => mounted.abort());
   let shown: readonly OfflineCommand[] = [];
   let markup = '';
   let drawing: Promise<void> | null = null;

@@ -85,8 +85,10 @@ function createEarlyShell(): EarlyShell {
   const wordsOf = (code: string) => texts[code] ?? {};
 
   function translate(page: HTMLElement): void {
-    const { code, dir } = firstLanguage(chosenLanguage());
+    const { code, dir, label } = firstLanguage(chosenLanguage());
     Object.assign(document.documentElement, { lang: code, dir });
+    // Each language is called by its own name.
+    page.querySelector('#authLanguage option')?.replaceChildren(label);
     const words = wordsOf(code);
     translated = textsIn(page).flatMap((node) => {
       const english = node.nodeValue ?? '';

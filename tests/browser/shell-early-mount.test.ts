@@ -87,6 +87,7 @@ test('a link to the sign-up shows that form at once, in the language of the link
   await page.getByRole('heading', { name: 'آپ کا اکاؤنٹ' }).waitFor();
   expect(await page.locator('#paneIn').isVisible()).toBe(false);
   expect(await page.locator('html').getAttribute('dir')).toBe('rtl');
+  expect(await page.locator('#authLanguage').innerText()).toBe('اردو');
   await page.locator('#uName').fill('Ayesha');
 
   await load();

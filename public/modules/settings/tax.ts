@@ -17,6 +17,7 @@ import { readTaxCodes, readTaxRates, type TaxCodeRecord } from '../../services/a
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { loadSettingsCard } from '../../services/taxes/settings-cards.ts';
 import { percentOf } from '../../services/taxes/shell-tax-state.ts';
+import { closeTaxCard } from '../../services/taxes/tax-settings-card.ts';
 import { listen, send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
@@ -86,13 +87,14 @@ const LOOK_AT_THE_DAY_MS = 60_000;
 
 /** The cards end with what ends a session. The page stays when its person comes back, and gets them again. */
 function keepCards(page: Page, card: HTMLElement): void {
+  const hosts = card.querySelectorAll<HTMLElement>('[data-mount]');
   const mount = () => {
-    if (!page.active()) return;
-    for (const host of card.querySelectorAll<HTMLElement>('[data-mount]')) void mountCard(host);
+    if (page.active()) for (const host of hosts) void mountCard(host);
   };
   const { timers } = browserPlatform();
   onRelease(window, 'document', () => timers.after(0, mount), { signal: page.signal });
   page.signal.addEventListener('abort', timers.every(LOOK_AT_THE_DAY_MS, mount));
+  page.signal.addEventListener('abort', () => hosts.forEach(closeTaxCard));
   mount();
 }
 

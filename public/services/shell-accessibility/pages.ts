@@ -10,10 +10,12 @@ const PLACES = '#main, #view';
 export function enterPage(place: HTMLElement, page: Element = place): void {
   const { activeElement } = document;
   if (topLayer() || (page.contains(activeElement) && activeElement !== place)) return;
-  place.tabIndex = -1;
+  // A tap beside its controls is no choice of the page. Whoever goes from page to page may leave the focus where it is.
+  if (!place.hasAttribute('tabindex')) {
+    place.tabIndex = -1;
+    place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
+  }
   place.focus({ preventScroll: true });
-  // A tap beside its controls is no choice of the page.
-  place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
 }
 
 /** For the top of each frame: after a reload the menu comes first. */

@@ -55,6 +55,11 @@ export function openTaxCard(host: HTMLElement, title: string, { page, clock }: P
   return card;
 }
 
+/** Belongs where the page of a card is left: it listens for as long as nobody ends it. What is being saved goes on. */
+export function closeTaxCard(host: HTMLElement): void {
+  if (!host.querySelector('fieldset:disabled')) cards.get(host)?.dispose();
+}
+
 /** Where the rules of one kind are listed and reviewed. */
 export interface ReviewList<Page> {
   readonly path: string;
