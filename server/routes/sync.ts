@@ -12,6 +12,7 @@ import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { headOf } from '../ledger/feed.ts';
+import { enteredAgain, goOnBehind, lastNumbers, noteEnteredAgain } from '../ledger/sync/after-restore.ts';
 import {
   conflictStats,
   datedToday,
@@ -93,6 +94,13 @@ const sequence = digits();
 
 const older = record({ deviceId: optional(deviceId), fromSequence: sequence, limit: optional(whole({ min: 1 })) });
 
+/** What the series of a document begins with, or the name under which tills count, and its last number. */
+const lastOfSeries: Reader<Readonly<Record<string, number>>> = (value) => {
+  const numbers = Object.entries(content(value));
+  if (numbers.length > 100) throw new Misfit('has too many series');
+  return Object.fromEntries(numbers.map(([series, last]) => [text(30)(series), whole({ max: 999_999_999 })(last)]));
+};
+
 const resolution = oneOf('accepted', 'ignored', 'retry', 'today');
 
 /** The record stores that the earliest release keeps for itself; it holds no money. */
@@ -103,6 +111,10 @@ export const migrations: readonly Migration[] = [
     id: '2026-12-28 copies for devices',
     // A copy that ends before this change still has what somebody asked to be forgotten.
     sql: 'ALTER TABLE server_ledger ADD COLUMN erased_seq INTEGER NOT NULL DEFAULT 0',
+  },
+  {
+    id: '2027-01-01 entered again',
+    sql: 'CREATE TABLE server_entered_again (id TEXT PRIMARY KEY, noted_at TEXT NOT NULL) WITHOUT ROWID',
   },
 ];
 
@@ -216,6 +228,22 @@ export default defineRoutes(
       needFullBook(call);
       checkEpoch(call, call.query.data_epoch ?? 0);
       return readManifest(call, call.query.upto);
+    },
+  ),
+
+  // Of books that were put back to an earlier day: what devices know of the time after it.
+  post(
+    '/sync/after-restore',
+    {
+      who: 'session',
+      body: record({ numbers: optional(lastOfSeries), entered: optional(list(text(100), { max: 1000 })) }),
+    },
+    (call) => {
+      const { numbers = {}, entered = [] } = call.body;
+      needFullBook(call);
+      goOnBehind(call, numbers);
+      noteEnteredAgain(call, entered);
+      return { numbers: lastNumbers(call, Object.keys(numbers)), entered: enteredAgain(call) };
     },
   ),
 

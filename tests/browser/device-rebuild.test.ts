@@ -51,6 +51,18 @@ async function restoreBehind(shop: Shop, page: Page) {
   return { unsent, sold };
 }
 
+/** Copies the data folder, and gives what puts that in its place. */
+async function copyFolder(server: Shop['server']): Promise<() => Promise<void>> {
+  const noon = `${server.dataDir}-noon`;
+  await server.restart(() => cp(server.dataDir, noon, { recursive: true }));
+  return () =>
+    server.restart(async () => {
+      await rm(server.dataDir, { recursive: true });
+      await cp(noon, server.dataDir, { recursive: true });
+      await rm(noon, { recursive: true });
+    });
+}
+
 test('a device whose server was restored keeps what it had, rebuilds itself and goes on', async ({ shop }) => {
   shop.expectError(STALE);
   const page = await shop.open();
@@ -65,11 +77,13 @@ test('a device whose server was restored keeps what it had, rebuilds itself and 
   expect(names).toEqual(['Ayesha Traders']);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
   await page.getByText('2 record(s) that never uploaded are kept for download.').first().waitFor();
-  const toEnter = await page.locator('#keptList li').allInnerTexts();
-  expect(toEnter).toEqual([
-    expect.stringMatching(/^Sale · .* · Ayesha Traders · 1 × Rice @ PKR 150.00 · PKR 150.00$/),
-    'Customer · Only on this device',
-  ]);
+  await expect
+    .poll(() => page.locator('#keptList li').allInnerTexts())
+    .toEqual([
+      expect.stringContaining('Customer · Only on this device'),
+      expect.stringContaining('Customer · Came after the backup'),
+      expect.stringMatching(/^Sale · .* · Ayesha Traders · 1 × Rice @ PKR 150.00 · PKR 150.00 · Accounts Receivable/),
+    ]);
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Download records kept from a rebuild' }).click();
   const kept = await contentOf(await download);
@@ -150,8 +164,7 @@ test('a device notices that the server’s folder was put back, also when others
   const { sale } = await openShop(owner);
   const page = await shop.open();
   await opened(page);
-  const noon = `${server.dataDir}-noon`;
-  await server.restart(() => cp(server.dataDir, noon, { recursive: true }));
+  const putBack = await copyFolder(server);
   const { id } = await owner.post('/customers', { name: 'Came after noon' });
   const isInBothBooks = (wanted: string) =>
     ZarlenDB?.db?.get('SELECT 1 FROM parties WHERE id = ?', [wanted]) && D?.customers.some(({ uid }) => uid === wanted);
@@ -160,11 +173,7 @@ test('a device notices that the server’s folder was put back, also when others
   const unsent = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
   await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), unsent);
 
-  await server.restart(async () => {
-    await rm(server.dataDir, { recursive: true });
-    await cp(noon, server.dataDir, { recursive: true });
-    await rm(noon, { recursive: true });
-  });
+  await putBack();
   for (const name of ['Asma', 'Bilal', 'Careem']) await owner.post('/customers', { name });
   await page.context().setOffline(false);
 
@@ -187,8 +196,7 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   const page = await shop.open();
   await opened(page);
   await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync());
-  const noon = `${server.dataDir}-noon`;
-  await server.restart(() => cp(server.dataDir, noon, { recursive: true }));
+  const putBack = await copyFolder(server);
   // The line breaks as soon as the sale is up.
   await page.route('**/api/sync/pull*', (route) => route.abort());
   const sold = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
@@ -200,11 +208,7 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
     if (ZarlenDB?.db && D) ZarlenHydrate?.hydrate(ZarlenDB.db, D);
   });
 
-  await server.restart(async () => {
-    await rm(server.dataDir, { recursive: true });
-    await cp(noon, server.dataDir, { recursive: true });
-    await rm(noon, { recursive: true });
-  });
+  await putBack();
   await page.unroute('**/api/sync/pull*');
   await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
   await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
@@ -212,7 +216,59 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   expect(await page.locator('#keptStat').textContent()).toMatch(
     / 0 record\(s\) that never uploaded .* 1 document\(s\) that had been uploaded are no longer in the server books: INV-/,
   );
-  expect(await page.locator('#keptList li').allTextContents()).toEqual([expect.stringContaining('Ayesha Traders')]);
+  await expect
+    .poll(() => page.locator('#keptList li').allTextContents())
+    .toEqual([expect.stringContaining('Ayesha Traders')]);
+});
+
+test('what an old copy lacks is listed whole on every device until somebody has entered it, and no number comes again', async ({
+  shop,
+}) => {
+  shop.expectError(/sync failed/i);
+  shop.expectError(STALE);
+  const { owner, server } = shop;
+  const { rice, buyer } = await openShop(owner);
+  const sell = (customer_id: string) =>
+    owner.post('/sales', { customer_id, items: [{ product_id: rice, qty: '2', unit_price: '150' }] });
+  await sell(buyer);
+  const devices = [await shop.open(), await shop.open({ width: 360 })];
+  for (const device of devices) await opened(device);
+  const putBack = await copyFolder(server);
+  const { id: late } = await owner.post('/customers', { name: 'Came after the copy' });
+  const { invoice_no } = await sell(late);
+  for (const device of devices) {
+    await device.waitForFunction(
+      (no) => ZarlenDB?.db?.get('SELECT 1 FROM sales WHERE invoice_no = ?', [no]),
+      invoice_no,
+    );
+    await device.waitForFunction((no) => D?.invoices.some((sale) => sale.no === no), invoice_no);
+  }
+
+  await putBack();
+  for (const device of devices) {
+    await device.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
+    await recovery(device).getByRole('button', { name: 'Rebuild this device from the server' }).click();
+    await recovery(device).waitFor({ state: 'hidden' });
+    await device.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+    await expect
+      .poll(() => device.locator('#keptList li').allInnerTexts())
+      .toEqual([
+        expect.stringContaining('Customer · Came after the copy'),
+        expect.stringMatching(
+          `Sale · ${invoice_no} · .* · Came after the copy · 2 × Rice @ PKR 150.00 · PKR 300.00 · Acc`,
+        ),
+      ]);
+  }
+  const again = await owner.post('/customers', { name: 'came after the copy' });
+  expect((await sell(again.id)).invoice_no).toBe('INV-000003');
+  const [first, second] = devices;
+  await first?.locator('#keptList li', { hasText: 'Sale' }).getByRole('button', { name: 'It’s entered' }).click();
+  for (const device of [first, second]) {
+    await device?.waitForFunction(() => D?.customers.some(({ n }) => n === 'came after the copy'));
+    await device?.evaluate(() => ZarlenOpeningBooks?.go?.('dashboard'));
+    await device?.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+    await device?.locator('#keptList').waitFor({ state: 'hidden' });
+  }
 });
 
 test('a device whose book a later release has opened gets it anew once the server went back, and lists what was never sent', async ({
@@ -241,7 +297,9 @@ test('a device whose book a later release has opened gets it anew once the serve
 
   await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery(page).waitFor({ state: 'hidden' });
-  expect(await page.locator('#keptList li').allTextContents()).toEqual([expect.stringContaining('1 × Rice')]);
+  await expect
+    .poll(() => page.locator('#keptList li').allTextContents())
+    .toEqual([expect.stringContaining('1 × Rice')]);
   expect(await page.evaluate(() => ZarlenDB?.db?.get('SELECT COUNT(*) AS sales FROM sales'))).toEqual({ sales: 0 });
   expect(await shop.owner.get('/sales')).toEqual([]);
 });

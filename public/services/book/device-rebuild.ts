@@ -1,12 +1,14 @@
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
 import type { SyncManifest } from '../../../packages/sync/manifest.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { gotNoAnswer } from '../../shared/api-error.ts';
 import { type RebuildReport, send } from '../../shared/events.ts';
 import type { OpeningBooks } from '../../shared/opening-books.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
-import type { BookPayment, PurchaseBill, SalesInvoice } from '../../shared/shell-records.ts';
+import { ownedKeys } from '../../shared/storage-keys.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import type { Vault } from '../../shared/vault.ts';
 import { discardDeviceBook, oldDeviceBook, openDeviceBook, pullToHead } from './device-rebuild/device-book.ts';
@@ -20,6 +22,7 @@ import {
   type RebuildState,
 } from './device-rebuild/quarantine.ts';
 import { RebuildError, stop } from './device-rebuild/rebuild-error.ts';
+import { lastNumbersIn, toldDocuments } from './device-rebuild/told-documents.ts';
 import {
   CANONICAL_TABLES,
   canonicalIds,
@@ -43,6 +46,11 @@ import type { pullBook } from './pull-book.ts';
 export interface DeviceRebuild {
   /** Tells each step as a sentence for the person. Callers during a rebuild share it. */
   run(onStatus?: (text: string) => void): Promise<RebuildSummary>;
+  /**
+   * Tells the server the highest numbers that the open book knows, and learns those of other devices: papers with these are in
+   * people's hands. Call it as soon as the server's books turn out to be older.
+   */
+  tellNumbers(): Promise<void>;
   /** What was kept from the old books of this business, the newest first. */
   keptRecords(): Promise<KeptRecordEntry[]>;
   readonly verify: typeof proofs;
@@ -180,6 +188,11 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     try {
       verify();
       kept = await keepOldBooks(attempt, epoch, old.book);
+      // A server of an earlier release doesn't ask for them.
+      await tellNumbers(old.book).catch((error) => {
+        if (gotNoAnswer(error)) throw error;
+      });
+      verify();
       enter('download');
       attempt.say(say('Replacing the accounting book on this device…'));
       await discardDeviceBook(old.book, verify);
@@ -205,7 +218,7 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
 
     enter('promote');
     const record = await attempt.vault.load(kept.quarantine);
-    const missing = record.found ? missingOnServer(record.payload as QuarantineRecord, staged) : [];
+    const missing = record.found ? missingOnServer(record.payload as QuarantineRecord, staged) : new Map();
     verify();
     await adopt(attempt, staged);
     if ((await uploader.serverEpoch()) !== epoch) {
@@ -213,10 +226,7 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     }
     verify();
     uploader.finishRebuild();
-    quarantine.finish(
-      kept,
-      missing.flatMap(({ uid }) => (uid ? [uid] : [])),
-    );
+    quarantine.finish(kept, [...missing.keys()]);
     enter('complete');
     return {
       epoch,
@@ -227,7 +237,7 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
       verified: { entities: Object.keys(manifest.entities).length, stock_products: manifest.stock.products },
       quarantine: kept.quarantine,
       kept: kept.counts,
-      missing: missing.map((document) => ('ref' in document && document.ref) || document.no),
+      missing: [...missing.values()].filter((number) => number && /\d/.test(number)),
     };
   }
 
@@ -247,8 +257,34 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     return state;
   }
 
-  return { run, keptRecords: quarantine.list, verify: proofs };
+  async function tellNumbers(book = globalThis.ZarlenDB?.db ?? null): Promise<void> {
+    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+    const { ZarlenUploader: uploader, ZarlenOpeningBooks: shell } = globalThis;
+    if (!tenantId || !uploader || !book) return;
+    const key = ownedKeys.documentNumbers(tenantId);
+    const given = () => numbersIn(platform.storage.local.readJson(key));
+    const own = highest(numbersIn(shell?.snapshot?.().seq), given());
+    const numbers = highest(lastNumbersIn(toldDocuments(book.getLocalDatabase().raw())), own);
+    const answer = await uploader.post('/sync/after-restore', { numbers });
+    const known = numbersIn(isRecord(answer) ? answer.numbers : undefined);
+    const ofTills = Object.fromEntries(Object.keys(own).map((kind) => [kind, known[kind] ?? 0]));
+    platform.storage.local.write(key, JSON.stringify(highest(given(), ofTills)));
+  }
+
+  return { run, tellNumbers: () => tellNumbers(), keptRecords: quarantine.list, verify: proofs };
 }
+
+const numbersIn = (value: unknown): Record<string, number> =>
+  Object.fromEntries(
+    Object.entries(isRecord(value) ? value : {}).flatMap(([series, last]) =>
+      Number.isSafeInteger(last) && Number(last) >= 0 && Number(last) < 1e9 ? [[series, Number(last)]] : [],
+    ),
+  );
+
+const highest = (one: Record<string, number>, other: Record<string, number>): Record<string, number> => ({
+  ...one,
+  ...Object.fromEntries(Object.entries(other).map(([series, last]) => [series, Math.max(last, one[series] ?? 0)])),
+});
 
 export const installDeviceRebuild = (platform: Platform) =>
   publish('ZarlenDeviceRebuild', createDeviceRebuild(platform));
@@ -355,17 +391,23 @@ async function verifyWorkingCopy(
   verify();
 }
 
-/** Of the documents that had left this device. */
+/** Of what had left this device: its documents with their numbers, and new people and goods. */
 function missingOnServer(
-  { shell_book, canonical_outbox }: QuarantineRecord,
+  { shell_book, canonical_outbox, documents = [] }: QuarantineRecord,
   { byType }: StagedBook,
-): (SalesInvoice | PurchaseBill | BookPayment)[] {
+): Map<string, string | undefined> {
   const there = new Set(Object.values(byType).flat());
   const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
-  const { invoices = [], bills = [], payments = [] } = shell_book.data;
-  return [invoices, bills, payments]
-    .flat()
-    .filter(({ uid, v6, sy }) => uid && (v6 || sy) && !waiting.has(uid) && !there.has(uid.toLowerCase()));
+  const { invoices = [], bills = [], payments = [], customers = [], suppliers = [], items = [] } = shell_book.data;
+  const known: (readonly [id: string | undefined, number?: string | undefined])[] = [
+    ...[customers, suppliers, items].flat().map(({ uid, sy }) => [sy ? uid : undefined] as const),
+    ...documents.map(({ id, number }) => [id, number ?? undefined] as const),
+    ...[invoices, bills, payments]
+      .flat()
+      .map((row) => [row.v6 || row.sy ? row.uid : undefined, ('ref' in row && row.ref) || row.no] as const),
+  ];
+  const isMissing = (id = '') => id !== '' && !waiting.has(id) && !there.has(id.toLowerCase());
+  return new Map(known.flatMap(([id, number]) => (id && isMissing(id) ? [[id, number]] : [])));
 }
 
 async function adopt({ shell, vault, verify }: Attempt, { book, cursor }: StagedBook): Promise<void> {

@@ -7,6 +7,7 @@ export const syncPage = () =>
   page(
     'sync',
     { title: 'Sync & Backup', subtitle: 'Offline records, server upload, import & restore' },
+    '<section id="keptList" class="note warn" hidden></section>',
     block(
       'Connection',
       '',

@@ -1,5 +1,6 @@
 import { recordChange } from '../../business/audit.ts';
 import type { Call } from '../../http/route.ts';
+import { missNothing } from '../sync/after-restore.ts';
 import { raiseEpoch } from '../sync/epoch.ts';
 import { outliveFilings } from '../tax/late-tax.ts';
 import { bookTables, withoutGuards } from './book-tables.ts';
@@ -55,6 +56,7 @@ export function resetBooks(call: Call): { data_epoch: number; rows_removed: numb
     filed.map(({ case_id }) => String(case_id)),
   );
   const data_epoch = raiseEpoch(call);
+  missNothing(call);
   recordChange(call, { entity: 'books', id: tenant.id, action: 'erase', after: { rows: removed } });
   return { data_epoch, rows_removed: removed };
 }

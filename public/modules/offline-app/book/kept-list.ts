@@ -1,25 +1,71 @@
 import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
-import { inMarkup, ownText } from '../../../core/phrases.ts';
+import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { type Fields, fieldsOf, isFilledText } from '../../../services/answers/answer-reading.ts';
 import {
   type KeptRecordEntry,
   lostRecords,
   type QuarantineRecord,
 } from '../../../services/book/device-rebuild/quarantine.ts';
+import type { ToldDocument } from '../../../services/book/device-rebuild/told-documents.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
+import { nameKey } from '../../../shared/own-codes.ts';
 import { currencyOf, fromMinor, isAbsent } from '../../../shared/pull-book/amounts.ts';
+import { NOBODY } from '../../../shared/pull-book/documents.ts';
 import { receiptNumberIn } from '../../../shared/receipt-number.ts';
+import type { ShellBook } from '../../../shared/shell-records.ts';
 
-/**
- * What a rebuild has kept and the server doesn't have, in the words by which somebody enters it again: the file beside it is
- * for programs. Empty when the server has everything.
- */
-export function keptListMarkup(entries: readonly KeptRecordEntry[]): string {
-  const rows = entries.flatMap(({ record, missing }) => (record ? rowsOf(record, missing) : []));
+/** Something that a rebuild has kept and the server doesn't have. */
+export interface KeptRow {
+  /** All devices know it by this. */
+  readonly id: string;
+  /** Of new people and goods: whoever enters them again gives them another id, but hardly another name. */
+  readonly named?: string | undefined;
+  /** In the words by which somebody enters it again: the file beside the list is for programs. */
+  readonly markup: TrustedMarkup;
+}
+
+/** Each thing once, the latest first, but for what is `settled`. */
+export const keptRows = (entries: readonly KeptRecordEntry[], settled: ReadonlySet<string>): KeptRow[] =>
+  [
+    ...new Map(
+      entries
+        .flatMap(({ record, missing }) =>
+          record ? rowsOf(record, settled.has(`cleared:${record.to_epoch}`) ? [] : missing) : [],
+        )
+        .reverse()
+        .map((row) => [row.id, row]),
+    ).values(),
+  ]
+    .reverse()
+    .filter(({ id }) => !settled.has(id));
+
+/** Leaves out what has reached the books all the same, such as a sale whose answer was lost, and who or what has that name there. */
+export function stillMissing(rows: readonly KeptRow[], { customers, suppliers, items }: Named): KeptRow[] {
+  if (rows.length === 0) return [];
+  const tables = ['sales', 'purchases', 'payments', 'expenses', 'journal_entries', 'parties', 'products'];
+  const among = 'WHERE id IN (SELECT value FROM json_each(?1))';
+  const found = globalThis.__ZARLEN_V6_LOCAL__
+    ?.raw()
+    .all(tables.map((table) => `SELECT id FROM ${table} ${among}`).join(' UNION ALL '), [
+      JSON.stringify(rows.map(({ id }) => id)),
+    ]);
+  const there = new Set(found?.map(({ id }) => id));
+  const isNamed = rows.some(({ named }) => named);
+  const names = new Set(isNamed ? [customers, suppliers, items].flat().map(({ n }) => nameKey(n)) : []);
+  return rows.filter(({ id, named }) => !there.has(id) && !(named && names.has(nameKey(named))));
+}
+
+type Named = Pick<ShellBook, 'customers' | 'suppliers' | 'items'>;
+
+/** Empty when there is nothing. */
+export function keptListMarkup(rows: readonly KeptRow[]): string {
   if (rows.length === 0) return '';
-  return html`<p>${inMarkup('These records are not in the server’s books. Enter again what is still missing there.')}</p>
-    <ul>${safeHtml(rows.map((row) => html`<li>${row}</li>`).join(''))}</ul>`;
+  const done = (id: string) =>
+    html`<button type="button" class="btn btn--sm" data-entered="${id}">${inMarkup('It’s entered')}</button>`;
+  return html`<p>${inMarkup('These records are not in the server’s books. Enter again what is still missing there.')}
+    ${inMarkup('Then press the button beside it: it leaves this list on every device.')}</p>
+    <ul>${safeHtml(rows.map(({ id, markup }) => html`<li>${markup} ${safeHtml(done(id))}</li>`).join(''))}</ul>`;
 }
 
 const KINDS: Readonly<Record<string, string>> = {
@@ -28,6 +74,12 @@ const KINDS: Readonly<Record<string, string>> = {
   payment: 'Payment',
   expense: 'Expense',
   journal_entry: 'Journal entry',
+  manual: 'Journal entry',
+  invoice: 'Sale',
+  bill: 'Purchase',
+  return: 'Return',
+  stock_adjustment: 'Stock adjustment',
+  opening_balance: 'Opening stock',
   party: 'Party',
   product: 'Item',
   // As the lists of the shell are called, and the paths of drafts.
@@ -43,18 +95,30 @@ const KINDS: Readonly<Record<string, string>> = {
   accounts: 'Account',
 };
 
-function rowsOf(record: QuarantineRecord, missing: readonly string[]): TrustedMarkup[] {
-  const { operations, drafts, listed } = lostRecords(record, missing);
+function rowsOf(record: QuarantineRecord, missing: readonly string[]): KeptRow[] {
+  const { told, operations, drafts, listed } = lostRecords(record, missing);
   const nameOf = namesIn(record.shell_book);
   return [
-    ...operations.map((row) => rowOf(String(row.entity_type), sentFacts(parsed(row.payload), nameOf))),
+    ...listed.map(([list, row]) => {
+      const { c, n, no } = fieldsOf(row);
+      const named = NAMED.includes(list) ? String(n) : undefined;
+      // What never had an id is only here.
+      const id = row.uid ?? `${record.kept_at} ${list} ${no ?? c}`.slice(0, 100);
+      return { id, named, markup: rowOf(list, listedFacts(fieldsOf(row))) };
+    }),
+    ...operations.map((row) => ({
+      id: String(row.entity_id ?? row.op_id),
+      markup: rowOf(String(row.entity_type), sentFacts(parsed(row.payload), nameOf)),
+    })),
     ...drafts.map(({ value }) => {
       const { path, body } = parsed(value);
-      return rowOf(String(path), sentFacts(fieldsOf(body), nameOf));
+      return { id: String(fieldsOf(body).id), markup: rowOf(String(path), sentFacts(fieldsOf(body), nameOf)) };
     }),
-    ...listed.map(([list, row]) => rowOf(list, listedFacts(fieldsOf(row)))),
+    ...told.map((document) => ({ id: document.id, markup: rowOf(document.kind, toldFacts(document)) })),
   ];
 }
+
+const NAMED = ['customers', 'suppliers', 'items'];
 
 function rowOf(kind: string, facts: readonly unknown[]): TrustedMarkup {
   const known = facts.filter((fact) => !isAbsent(fact)).map((fact) => html` · ${ownText(String(fact))}`);
@@ -88,11 +152,32 @@ function sentFacts(sent: Fields, nameOf: (id: unknown) => string | undefined): u
   ];
 }
 
-function listedFacts({ ref, no = ref, n, dt, party, ln, amt }: Fields): unknown[] {
-  const items = rowsIn(ln).map(
+function listedFacts({ ref, no = ref, c, n, bc, p, k, ad, dt, party, ln, sln, mode, amt }: Fields): unknown[] {
+  const money = (amount: unknown) => (isAbsent(amount) ? undefined : fmt.money(String(amount)));
+  const items = [...rowsIn(ln), ...(rowsIn(ln).length > 0 ? [] : rowsIn(sln))].map(
     ({ q, c, n: name = c, r }) => `${fmt.qty(q)} × ${name}${isAbsent(r) ? '' : ` @ ${fmt.money(String(r))}`}`,
   );
-  return [ref || no, n, dt && fmt.date(dt), party, ...items, isAbsent(amt) ? undefined : fmt.money(String(amt))];
+  // Of goods, `p` is the price, and of people the telephone.
+  const details = isAbsent(k) ? [p === NOBODY ? undefined : p, ad] : [c, bc === c ? undefined : bc, money(p)];
+  const known = party === NOBODY ? undefined : party;
+  return [ref || no, n, ...(isAbsent(n) ? [] : details), dt && fmt.date(dt), known, ...items, mode, money(amt)];
+}
+
+/** The number on the paper, then all in the order in which forms ask for it. */
+function toldFacts({ number, day, party, items, accounts, notes, discount, total, currency }: ToldDocument): unknown[] {
+  const money = (minor: unknown) => fmt.money(fromMinor(minor, currency), currency);
+  const receipt = receiptNumberIn(notes);
+  return [
+    // Some entries have words in the place of a number.
+    receipt ?? (/\d/.test(number ?? '') ? number : undefined),
+    fmt.date(day),
+    party,
+    ...items.map(({ name, qty, price }) => `${fmt.qty(qty)} × ${name}${price ? ` @ ${money(price)}` : ''}`),
+    Number(discount) > 0 ? `${say('Discount')} ${money(discount)}` : undefined,
+    isAbsent(total) ? undefined : money(total),
+    ...accounts.map(({ name, amount }) => `${name} ${Number(amount) > 0 ? '+' : ''}${money(amount)}`),
+    receipt || notes === number ? undefined : notes,
+  ];
 }
 
 function namesIn({ data }: BookSnapshot): (id: unknown) => string | undefined {

@@ -1,18 +1,20 @@
 import { busy } from '../../../core/busy-button.ts';
 import { html } from '../../../core/markup.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { saveKeptRecords } from '../../../services/book/device-rebuild/kept-records-file.ts';
 import type { KeptRecordEntry } from '../../../services/book/device-rebuild/quarantine.ts';
 import { RebuildError } from '../../../services/book/device-rebuild/rebuild-error.ts';
 import type { RebuildSummary } from '../../../services/book/device-rebuild.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
-import { keptListMarkup } from './kept-list.ts';
+import { type KeptRow, keptListMarkup, keptRows, stillMissing } from './kept-list.ts';
 
 /**
  * The screen that covers the shell while this device needs a rebuild, and the file of the kept records. The sync screen
@@ -21,8 +23,10 @@ import { keptListMarkup } from './kept-list.ts';
 export interface RecoveryFunctions {
   /** Saves the records that a rebuild kept; `say` shows a message where the caller wants it. */
   downloadKeptRecords(say: (text: string) => void): Promise<void>;
-  /** Shows the button for that file while there are such records. */
+  /** Shows them, and the button for that file, while there are such records. */
   keptRecordsUI(): void;
+  /** How many of them nobody has entered again, as far as this device knows. */
+  keptToEnter(): number;
 }
 
 declare module '../context.ts' {
@@ -42,12 +46,16 @@ const GUARD = html`<section id="recoveryGuard" role="alertdialog" aria-modal="tr
 export function installRecovery(shell: Shell): RecoveryFunctions {
   const { $, platform } = shell;
   $('#dodevaVhell')?.insertAdjacentHTML('beforeend', GUARD);
-  $('#keptStat')?.insertAdjacentHTML('afterend', '<div id="keptList" class="hint"></div>');
   const { onTap } = formControls({ ...shell, $: shell.$, $$: shell.$$, tap: () => shell.tap() });
   const writeTo = (selector: string) => (text: string) => {
     const line = $(selector);
     if (line) line.textContent = text;
   };
+
+  let read: { readonly index: string; readonly records: readonly KeptRecordEntry[] } | undefined;
+  /** The ids of what somebody has entered again, as the server said last. */
+  let settled: ReadonlySet<string> = new Set();
+  let toEnter = 0;
 
   async function rebuild(button: HTMLButtonElement): Promise<void> {
     const status = $('#recoveryStatus');
@@ -63,7 +71,6 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
       tell($('#keptStat'), ...outcome);
       shell.notice(outcome.map(say).join(' '));
       keptRecordsUI();
-      showKept(await service.keptRecords().catch(() => []));
       // What failed before belongs to the old books, and only a download that succeeds says so.
       void shell.callIfThere('pullNow');
     } catch (error) {
@@ -79,7 +86,6 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     try {
       const records = await service.keptRecords();
       if (records.length > 0) {
-        showKept(records);
         await saveKeptRecords(records, platform);
       } else write(say('Nothing has been kept on this device yet; the rebuild keeps a copy first.'));
     } catch (error) {
@@ -87,30 +93,62 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     }
   }
 
-  function showKept(records: readonly KeptRecordEntry[]): void {
-    const list = $('#keptList');
-    if (!list) return;
-    try {
-      list.innerHTML = keptListMarkup(records);
-    } catch (error) {
-      // The old books may have been damaged. Their file is there all the same, and the rebuild has succeeded.
-      list.replaceChildren();
-      console.warn('[recovery] the kept records cannot be listed:', error);
+  /** Reads what was kept, asks what somebody has entered again by now, and shows the rest. `entered`: what the person says of it. */
+  async function refreshKept(entered: readonly string[] = []): Promise<void> {
+    const owner = businessOwner();
+    const service = globalThis.ZarlenDeviceRebuild;
+    if (!service || indexed().length === 0) return showKept([]);
+    if (read?.index !== JSON.stringify(indexed())) {
+      const records = await service.keptRecords();
+      if (!owner.holds()) return;
+      // What was kept for the life of an earlier page is no longer there.
+      read = { index: JSON.stringify(indexed()), records };
+      $('#keptDl')?.classList.toggle('hide', records.length === 0);
     }
+    const { records } = read;
+    if (records.length > 0 && globalThis.ZarlenUploader?.isAuthenticated()) {
+      const answer = fieldsOf(await globalThis.ZarlenUploader.post('/sync/after-restore', { entered }));
+      if (!owner.holds()) return;
+      settled = new Set(Array.isArray(answer.entered) ? answer.entered.map(String) : []);
+    }
+    showKept(stillMissing(keptRows(records, settled), shell.D));
   }
 
-  /** What was kept for the life of an earlier page is no longer there. */
-  async function lookAgain(): Promise<void> {
-    keptRecordsUI();
-    if ($('#keptDl.hide')) return;
-    await globalThis.ZarlenDeviceRebuild?.keptRecords().catch(() => {});
-    keptRecordsUI();
+  function showKept(rows: readonly KeptRow[]): void {
+    const list = $('#keptList');
+    if (list) {
+      list.innerHTML = keptListMarkup(rows);
+      list.hidden = rows.length === 0;
+    }
+    if (toEnter === rows.length) return;
+    toEnter = rows.length;
+    shell.callIfThere('renderAttention');
+  }
+
+  /** The old books may have been damaged. Their file is there all the same. */
+  const refresh = () =>
+    void refreshKept().catch((error) => console.warn('[recovery] the kept records cannot be listed:', error));
+
+  function indexed(): readonly unknown[] {
+    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+    const index = tenantId && platform.storage.local.readJson(businessKey(businessKeys.quarantineIndex, tenantId));
+    return Array.isArray(index) ? index : [];
   }
 
   function keptRecordsUI(): void {
-    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    const index = tenantId && platform.storage.local.readJson(businessKey(businessKeys.quarantineIndex, tenantId));
-    $('#keptDl')?.classList.toggle('hide', !Array.isArray(index) || index.length === 0);
+    $('#keptDl')?.classList.toggle('hide', indexed().length === 0);
+    refresh();
+  }
+
+  async function noteEntered(button: HTMLButtonElement): Promise<void> {
+    const done = busy(button);
+    try {
+      await refreshKept([button.dataset.entered ?? '']);
+    } catch (error) {
+      tell($('#keptStat'), reasonOf(error, 'The server could not be reached.'));
+    } finally {
+      done();
+    }
   }
 
   onTap('#recoveryRebuild', rebuild);
@@ -118,11 +156,23 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   onTap('#recoverySignOut', () => $('#signOut')?.click());
   onTap('#keptDl', () => downloadKeptRecords(writeTo('#keptStat')));
   // Another rebuild is due: the message speaks of the one before.
-  listen(platform.page, 'zarlen:sync-epoch-changed', () => $('#recoveryStatus')?.replaceChildren());
+  listen(platform.page, 'zarlen:sync-epoch-changed', () => {
+    $('#recoveryStatus')?.replaceChildren();
+    // The staff goes on selling meanwhile.
+    void globalThis.ZarlenDeviceRebuild?.tellNumbers().catch(() => {});
+  });
   listen(platform.page, 'zarlen:sync-epoch-restored', keptRecordsUI);
-  listen(platform.page, 'zarlen:book-ready', () => void lookAgain());
-  onRelease(platform.page, 'identity', () => showKept([]));
-  return { downloadKeptRecords, keptRecordsUI };
+  listen(platform.page, 'zarlen:book-ready', keptRecordsUI);
+  $('#keptList')?.addEventListener('click', ({ target }) => {
+    const button = target instanceof Element && target.closest<HTMLButtonElement>('[data-entered]');
+    if (button) void noteEntered(button);
+  });
+  onRelease(platform.page, 'identity', () => {
+    read = undefined;
+    settled = new Set();
+    showKept([]);
+  });
+  return { downloadKeptRecords, keptRecordsUI, keptToEnter: () => toEnter };
 }
 
 const NUMBERS_SHOWN = 5;
@@ -137,6 +187,9 @@ function told({ accounts, kept, missing }: RebuildSummary): Phrase[] {
     ['Rebuilt and verified: {accounts} account balances agree with the server.', { accounts }],
     ['{count} record(s) that never uploaded are kept for download.', { count: kept.records }],
     ...(missing.length > 0 ? [gone] : []),
+    ...(missing.length + kept.records > 0
+      ? (['What to enter again stands under Sync & Backup.'] satisfies Phrase[])
+      : []),
     'Sync has resumed.',
   ];
 }

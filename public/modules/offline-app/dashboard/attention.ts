@@ -137,6 +137,11 @@ export function installAttention(shell: Shell): AttentionFunctions {
       ),
       counted(pending ?? 0, ['record waiting to sync', 'records waiting to sync'], 'sync'),
       counted(held, ['entry needs a look', 'entries need a look'], 'sync'),
+      counted(
+        shell.callIfThere('keptToEnter') ?? 0,
+        ['record to enter again: the server’s books lack it', 'records to enter again: the server’s books lack them'],
+        'sync',
+      ),
       {
         ...counted(
           uncosted,

@@ -8,6 +8,7 @@ import type { SyncMarks } from '../../../shared/shell-records.ts';
 import { businessKeys } from '../../../shared/storage-keys.ts';
 import { storedStockDrafts } from '../../offline/offline-stock-policy-drafts.ts';
 import { stop } from './rebuild-error.ts';
+import { type ToldDocument, toldDocuments } from './told-documents.ts';
 
 /** How many records of the old books were kept that had never reached the server. */
 export interface KeptCounts {
@@ -46,6 +47,8 @@ export interface QuarantineRecord {
   readonly canonical_image: string | null;
   /** Sales and purchases that were kept for review instead of posted; absent in records of earlier releases. */
   readonly stock_drafts?: readonly SqlRow[];
+  /** The latest documents, told whole; absent in records of earlier releases. */
+  readonly documents?: readonly ToldDocument[];
 }
 
 export interface KeptRecordEntry {
@@ -59,7 +62,7 @@ export interface KeptRecordEntry {
   readonly missing: readonly string[];
 }
 
-interface IndexEntry extends Pick<RebuildState, 'kept_at' | 'counts' | 'image'> {
+interface IndexEntry extends Pick<RebuildState, 'kept_at' | 'counts' | 'image' | 'missing'> {
   readonly key: string;
   readonly to_epoch: number;
 }
@@ -122,6 +125,7 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
         shell_book,
         shell_unsynced: unsyncedRows(shell_book).length,
         ...readDeviceBook(book),
+        documents: book ? toldDocuments(book.getLocalDatabase().raw()) : [],
         canonical_image: image,
       };
       const saved = await globalThis.ZarlenVault?.save(key, record);
@@ -143,7 +147,12 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
       return { state, onlyWhileOpen: saved.sessionOnly === true };
     },
 
-    finish: (state, missing) => write(businessKeys.rebuild, { ...state, done_at: clock.iso(), missing }),
+    finish(state, missing) {
+      // Each keeps its own: the books may be put back once more before all of it has been entered again.
+      const noted = index().map((entry) => (entry.key === state.quarantine ? { ...entry, missing } : entry));
+      write(businessKeys.quarantineIndex, noted);
+      write(businessKeys.rebuild, { ...state, done_at: clock.iso(), missing });
+    },
 
     async list() {
       const base = keyOf(businessKeys.quarantineIndex);
@@ -151,11 +160,11 @@ export function createQuarantine({ clock, storage: { local } }: Pick<Platform, '
       const entries = await Promise.all(
         index()
           .reverse()
-          .map(async ({ key, kept_at }) => {
+          .map(async ({ key, kept_at, missing: own }) => {
             const kept = await globalThis.ZarlenVault?.load(key);
             const record = kept?.found ? (kept.payload as QuarantineRecord) : null;
             const locked = kept?.found === false && kept.locked === true;
-            const missing = (last?.quarantine === key && last.missing) || [];
+            const missing = own ?? ((last?.quarantine === key && last.missing) || []);
             const isGone = kept?.found === false && !locked && !kept.unanswered;
             return { key, kept_at, record, locked, missing, isGone };
           }),
@@ -213,24 +222,33 @@ function unsyncedRows({ data }: BookSnapshot): [list: string, row: SyncMarks][] 
 
 /** What the server doesn't have, each once: a sale at the till waits in both books. */
 export function lostRecords(
-  { canonical_outbox, shell_book, stock_drafts = [] }: QuarantineRecord,
+  { canonical_outbox, shell_book, stock_drafts = [], documents = [] }: QuarantineRecord,
   missing: readonly string[] = [],
 ) {
   const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
+  const isNew = ({ operation_type, op_type }: SqlRow) => /CREATE$/.test(String(operation_type ?? op_type));
+  const lost = new Set([...missing, ...canonical_outbox.filter(isNew).map(({ entity_id }) => entity_id)]);
+  const told = documents.filter(({ id }) => lost.has(id));
+  const isMissing = new Set(missing);
+  // The entry of an invoice tells it better than the list does.
+  const isTold = new Set<unknown>(told.flatMap(({ id, of }) => [id, of]));
   // The device book sends its own documents: what doesn't wait there has gone up, though the list may not know it yet.
   const isElsewhere = (row: SyncMarks) => ('v6' in row && row.v6 === true) || waiting.has(row.uid ?? null);
   const onlyListed = unsyncedRows(shell_book).filter(([, row]) => !isElsewhere(row));
   const gone = Object.entries(shell_book.data).flatMap(([list, rows]) =>
-    (rows as SyncMarks[])
-      .filter(({ uid }) => uid && missing.includes(uid))
-      .map((row): [string, SyncMarks] => [list, row]),
+    (rows as SyncMarks[]).filter(({ uid }) => uid && isMissing.has(uid)).map((row): [string, SyncMarks] => [list, row]),
   );
-  return { operations: canonical_outbox, drafts: stock_drafts, listed: [...onlyListed, ...gone] };
+  return {
+    told,
+    operations: canonical_outbox.filter((row) => !(isNew(row) && isTold.has(row.entity_id))),
+    drafts: stock_drafts,
+    listed: [...onlyListed, ...gone].filter(([, { uid }]) => !uid || !isTold.has(uid)),
+  };
 }
 
 function unsentRecords(record: QuarantineRecord): number {
-  const { operations, drafts, listed } = lostRecords(record);
-  return operations.length + drafts.length + listed.length;
+  const { told, operations, drafts, listed } = lostRecords(record);
+  return told.length + operations.length + drafts.length + listed.length;
 }
 
 /** What is unsent, as texts that are the same for the same content. */
