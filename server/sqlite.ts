@@ -22,6 +22,7 @@ const LIMITS = `
       PRAGMA hard_heap_limit = ${MEMORY};
       PRAGMA soft_heap_limit = ${MEMORY * 0.75};`;
 
+const WRITES = /^\s*(?:INSERT|UPDATE|DELETE|REPLACE)\b/i;
 /** How long a write waits for one of another thread. */
 export const BUSY_MS = 5000;
 
@@ -95,7 +96,36 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
     return made;
   };
 
+  const transaction: SqliteLike['transaction'] = (body) => {
+    needWhole();
+    const [begin, commit, undo] =
+      depth === 0
+        ? ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
+        : [`SAVEPOINT s${depth}`, `RELEASE s${depth}`, `ROLLBACK TO s${depth}; RELEASE s${depth}`];
+    execute(begin);
+    depth += 1;
+    try {
+      const value = body();
+      execute(commit);
+      return value;
+    } catch (error) {
+      // SQLite itself ends the transaction on a full disk, for example.
+      if (isWriting()) execute(undo);
+      else lost = error;
+      throw error;
+    } finally {
+      depth -= 1;
+      if (depth === 0) lost = undefined;
+    }
+  };
+  /**
+   * A statement that gave up waiting for the write of another server stays open in this library, and from then on the file is read as it
+   * was at that moment. What begins a transaction doesn't, so that does the waiting.
+   */
+  const whole = <T>(sql: string, work: () => T): T => (WRITES.test(sql) && !isWriting() ? transaction(work) : work());
+
   return {
+    transaction,
     exec(sql) {
       // It may change a table's columns, of which kept statements would know nothing.
       statements.clear();
@@ -105,39 +135,17 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
     run(sql, params = []) {
       needWhole();
       const { statement } = prepared(sql);
-      call(() => statement.run(bound(params)));
+      whole(sql, () => call(() => statement.run(bound(params))));
     },
     get(sql, params = []) {
       const { statement, columns } = prepared(sql);
-      const values = callLibrary(() => statement.get(bound(params))) as RawRow | undefined;
+      const values = whole(sql, () => callLibrary(() => statement.get(bound(params)))) as RawRow | undefined;
       return values && named(columns, values);
     },
     all(sql, params = []) {
       const { statement, columns } = prepared(sql);
-      const rows = callLibrary(() => statement.all(bound(params))) as RawRow[];
+      const rows = whole(sql, () => callLibrary(() => statement.all(bound(params)))) as RawRow[];
       return rows.map((values) => named(columns, values));
-    },
-    transaction(body) {
-      needWhole();
-      const [begin, commit, undo] =
-        depth === 0
-          ? ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
-          : [`SAVEPOINT s${depth}`, `RELEASE s${depth}`, `ROLLBACK TO s${depth}; RELEASE s${depth}`];
-      execute(begin);
-      depth += 1;
-      try {
-        const value = body();
-        execute(commit);
-        return value;
-      } catch (error) {
-        // SQLite itself ends the transaction on a full disk, for example.
-        if (isWriting()) execute(undo);
-        else lost = error;
-        throw error;
-      } finally {
-        depth -= 1;
-        if (depth === 0) lost = undefined;
-      }
     },
     close() {
       if (!file.open) return;

@@ -1,6 +1,9 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { SqlValue } from '../../packages/database/sqlite-like.ts';
-import { openSqlite } from '../../server/sqlite.ts';
+import { openSqlite, withoutWaiting } from '../../server/sqlite.ts';
 
 const db = openSqlite(':memory:');
 
@@ -56,4 +59,28 @@ test('nothing is kept of a transaction that SQLite itself has ended, as on a ful
   expect(db.all('SELECT * FROM sold')).toEqual([]);
   db.transaction(sell);
   expect(db.all('SELECT * FROM sold')).toEqual([{ id: 1 }]);
+});
+
+test('whoever gave up waiting for the write of another server reads on what that one has written', ({
+  onTestFinished,
+}) => {
+  const folder = mkdtempSync(join(tmpdir(), 'zarlen-busy-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const [one, other] = [openSqlite(join(folder, 'book')), openSqlite(join(folder, 'book'))];
+  one.exec('CREATE TABLE sales (total INTEGER); INSERT INTO sales VALUES (1)');
+  const writes = [
+    () => one.run('UPDATE sales SET total = 0'),
+    () => one.get('UPDATE sales SET total = 0 RETURNING total'),
+    () => one.transaction(() => {}),
+  ];
+  for (const [at, write] of writes.entries()) {
+    other.transaction(() => {
+      expect(() => withoutWaiting(one, write)).toThrow('locked');
+      other.run('UPDATE sales SET total = ?', [at]);
+    });
+    expect(one.get('SELECT total FROM sales')).toEqual({ total: at });
+    one.transaction(() => one.run('UPDATE sales SET total = 5'));
+  }
+  one.close();
+  other.close();
 });
