@@ -11,7 +11,7 @@ import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { addressOf, networkOf } from './address.ts';
-import type { Answering, AskedApart, ReadsApart } from './apart.ts';
+import { type Answering, type AskedApart, openLines, type ReadsApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
@@ -192,9 +192,12 @@ const mayTakeLong = (
   size: () => number,
 ) => method !== 'GET' && !ownWrites && !asksOthers && (isLong || (readsAll && size() > LARGE_BOOK));
 
+/** How many long reads one person has at once, in however many shops of theirs: a thread is left for the others. */
+const readsOf = openLines(2);
+
 function readerApart(
   { readsApart, briefReads, writesApart, businesses }: Services,
-  { now, isGone }: Pick<OpenCall, 'now' | 'isGone'>,
+  { now, isGone, session }: Pick<OpenCall, 'now' | 'isGone' | 'session'>,
 ) {
   type Content = Pick<AskedApart, 'params' | 'body'>;
   const askedOf = (path: string, content: Content, { tenant, ...asked }: ApartFrom): AskedApart => {
@@ -204,7 +207,7 @@ function readerApart(
   };
   return {
     read: (path: string, content: Content, from: ApartFrom) =>
-      readsApart.read(askedOf(path, content, from), { isGone }),
+      readsOf(session?.personId ?? '', () => readsApart.read(askedOf(path, content, from), { isGone })),
     readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
       briefReads.read(askedOf(path, content, from), { answer, isGone }),
     write: (path: string, content: Content, from: ApartFrom, terms: Omit<AskedWrite, 'dataDir'>) =>
@@ -227,11 +230,17 @@ function readerApart(
   };
 }
 
+/** Who takes no byte for so long doesn't read it. Many such files would fill the disk. */
+const UNREAD_MS = 30_000;
+
 /** Sends a packed file, unpacked for clients that don't take gzip. A passing file is deleted afterwards. */
-function packedReply(path: string, { headers }: FastifyRequest, { isPassing = false } = {}): Reply {
+function packedReply(path: string, { headers, raw }: FastifyRequest, { isPassing = false } = {}): Reply {
   const isPacked = takesGzip(headers['accept-encoding']);
   const file = createReadStream(path);
-  if (isPassing) file.once('close', () => rmSync(path, { force: true }));
+  if (isPassing) {
+    file.once('close', () => rmSync(path, { force: true }));
+    raw.setTimeout(UNREAD_MS);
+  }
   const body = isPacked ? file : pipeline(file, createGunzip(), () => {});
   return new Reply(body, { headers: { 'content-type': JSON_TYPE, ...(isPacked && { 'content-encoding': 'gzip' }) } });
 }

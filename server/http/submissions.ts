@@ -1,4 +1,5 @@
-import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { deflateRawSync, inflateRawSync } from 'node:zlib';
+import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { GIVEN_UP } from '../../public/shared/api-error.ts';
 import { digestOf } from '../store/secrets.ts';
 import type { Work, Works } from '../store/works.ts';
@@ -20,6 +21,12 @@ export interface Answered {
   readonly answer: string;
 }
 
+/** A list has a line in its answer for each row, and all may be alike: a request of a few hundred bytes would leave a megabyte. */
+const LONG = 16 * 1024;
+export const keptAnswer = (answer: string): SqlValue => (answer.length > LONG ? deflateRawSync(answer) : answer);
+export const answerIn = ({ answer }: Readonly<Record<string, unknown>>): string =>
+  answer instanceof Uint8Array ? inflateRawSync(answer).toString() : String(answer);
+
 /**
  * The answer of a write that was accepted under this key. A key is bound to an accepted write and to nothing else: a
  * refused one may come again under its key with a corrected body. Another body than the accepted one is refused.
@@ -34,7 +41,7 @@ export function acceptedAnswer(book: SqliteLike, submission: Submission): Answer
       'This request was accepted before with other content. Nothing was posted again.',
     );
   }
-  return { status: Number(row.status), answer: String(row.answer) };
+  return { status: Number(row.status), answer: answerIn(row) };
 }
 
 /** Ends a write, with nothing written, that was accepted since it began. The answer is that of the accepted one. */
@@ -57,7 +64,7 @@ export function bindAnswer(book: SqliteLike, submission: Submission, accepted: A
     path,
     bodyDigest(body),
     accepted.status,
-    accepted.answer,
+    keptAnswer(accepted.answer),
     now.toISOString(),
   ]);
 }
@@ -70,14 +77,14 @@ export function giveUp(book: SqliteLike, submission: Submission, now: Date): Ans
   const row = rowOf(book, 'server_submissions', submission);
   // Accepted with other content, the key takes this one never.
   if (row && row.body_digest !== bodyDigest(submission.body)) return undefined;
-  if (row) return isGivenUp(row) ? undefined : { status: Number(row.status), answer: String(row.answer) };
+  if (row) return isGivenUp(row) ? undefined : { status: Number(row.status), answer: answerIn(row) };
   const error = 'You discarded this, so it wasn’t saved. Save it once more if you want it after all.';
   bindAnswer(book, submission, { status: 409, answer: JSON.stringify({ error, code: GIVEN_UP }) }, now);
   return undefined;
 }
 
-const isGivenUp = ({ status, answer }: Record<string, unknown>) =>
-  Number(status) === 409 && JSON.parse(String(answer)).code === GIVEN_UP;
+const isGivenUp = (row: Record<string, unknown>) =>
+  Number(row.status) === 409 && JSON.parse(answerIn(row)).code === GIVEN_UP;
 
 /** Gives repeats a new answer, once a write that was held back is decided. `said` is a part of the old answer. */
 export function answerAnew(

@@ -9,6 +9,7 @@ import {
 } from '../http/command-reviews.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
+import { answerIn } from '../http/submissions.ts';
 
 export const migrations = reviewsMigrations;
 
@@ -58,7 +59,7 @@ export default defineRoutes(
       'SELECT answer FROM server_submissions WHERE person_id = ? AND key = ? AND method = ? AND path = ?',
       [session.personId, key, method, path],
     );
-    const answer: unknown = posted_at === null || !made ? {} : JSON.parse(String(made.answer));
+    const answer: unknown = posted_at === null || !made ? {} : JSON.parse(answerIn(made));
     const saved = isRecord(answer) ? answer : {};
     return {
       id,

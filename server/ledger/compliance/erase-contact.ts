@@ -4,6 +4,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { answerIn, keptAnswer } from '../../http/submissions.ts';
 import { majorText } from '../amounts.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
@@ -61,12 +62,14 @@ function forgetCopies({ book }: LedgerCall, id: string): void {
     book.run('UPDATE server_conflicts SET operation = ? WHERE id = ?', [operation, String(refused.id)]);
   }
   const answers = book.all(
-    'SELECT person_id, key, method, path, answer FROM server_submissions WHERE instr(answer, ?)',
+    "SELECT person_id, key, method, path, answer FROM server_submissions WHERE typeof(answer) = 'blob' OR instr(answer, ?)",
     [id],
   );
   for (const { answer, ...key } of answers) {
+    const told = answerIn({ answer });
+    if (!told.includes(id)) continue;
     book.run('UPDATE server_submissions SET answer = ? WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
-      forget(answer, id),
+      keptAnswer(forget(told, id)),
       ...Object.values(key),
     ]);
   }
