@@ -79,7 +79,7 @@ test.for(['FIFO', 'LIFO', 'WAC'])('so it is with all that moves goods, by %s', a
     const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
     const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
     const items = (more: object) => ({ items: [{ product_id, ...more }] });
-    const purchase = await owner.post('/purchases', { supplier_id, ...items({ qty: '8', unit_cost: '10' }) });
+    const purchase = await owner.post('/purchases', { supplier_id, ...items({ qty: '8', unit_cost: '12' }) });
     const sale = await owner.post('/sales', { customer_id, ...items({ qty: '4', unit_price: '15' }) });
     const way = { from_warehouse_id: shop, to_warehouse_id: godown, reason: 'Room' };
     await owner.post('/stock-transfers', { ...way, ...items({ qty: '4' }) });
