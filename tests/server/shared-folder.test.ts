@@ -11,8 +11,8 @@ import { type DataFolder, openDataFolder } from '../../server/store/data-folder.
 import { createPeople } from '../../server/store/people.ts';
 import { clearAfter } from '../../server/store/workplace.ts';
 import { type Client, clientOf } from './harness.ts';
-import { openShop } from './ledger/device.ts';
-import { expectAgreement } from './proved.ts';
+import { device, openShop } from './ledger/device.ts';
+import { balances, expectAgreement } from './proved.ts';
 
 /** Several processes serve one data folder, and any of them may get any request. */
 
@@ -204,6 +204,25 @@ test('after an update, servers that open a book at the same moment take each ste
   await Promise.all([start(), start()]);
   const answers = await Promise.all(servers.map(() => owner.get('/auth/me')));
   expect(answers).toEqual(servers.map(() => expect.objectContaining({ shop_name: 'Corner shop' })));
+});
+
+test('the costs that sales still wait for come also when the server ends that is at work on them', async () => {
+  const owner = await signUp();
+  const { id: product_id } = await owner.post('/products', { name: 'Chai', negative_stock: 'allow' });
+  const item = { product_id, qty: '1', unit_price_minor: 5000 };
+  const terms = { customer_id: null, sale_date: '2026-03-10', currency: 'PKR', discount_minor: 0, tax_minor: 0 };
+  for (let sold = 0; sold < 3; sold += 1) {
+    const items = Array.from({ length: 900 }, () => ({ ...item, id: randomUUID() }));
+    await device(owner).do(['sale', { ...terms, id: randomUUID(), items }]);
+  }
+  await owner.post('/purchases', { paid: '0', items: [{ product_id, qty: '3000', unit_cost: '10' }] });
+  const told = async () => (await owner.send('GET', '/dashboard')).headers.get('x-costs');
+  expect(await told()).toBe('waiting');
+  while (servers.length > 0) await kill();
+  await Promise.all([start(), start()]);
+  await expect.poll(told, { timeout: 30_000 }).toBe('known');
+  expect(await balances(owner, '5000')).toEqual(['27000.00']);
+  await expectAgreement(owner);
 });
 
 test('one server is killed again and again: what was answered is kept, and what is sent again is known', async () => {
