@@ -16,6 +16,7 @@ test('a book that is as large as it may be is read and backed up, and the other 
   const owner = await server.signUp();
   const neighbour = await server.signUp();
   await expect(writeMuch(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_FULL' });
+  server.pass({ days: 1 });
   const again = await server.signIn(owner);
   const entries = await again.get('/journal');
   expect(entries.length).toBeGreaterThan(5);

@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { LONGEST_TEXT } from '../../../packages/shared/text-lengths.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { JournalRow } from '../../../public/services/journal-values.ts';
 import { listOf } from '../../http/list.ts';
@@ -10,11 +11,15 @@ import { reversalOf } from './journal.ts';
 
 const TOTAL = '(SELECT SUM(debit_minor) FROM journal_lines WHERE journal_entry_id = r.id)';
 
+/** Earlier releases took texts of any length from devices: a thousand of those would fill the memory. */
+const MEMO = `substr(r.memo, 1, ${LONGEST_TEXT}) AS memo`;
+const HEAD = `r.id, r.entry_date, substr(r.reference, 1, ${LONGEST_TEXT}) AS reference, ${MEMO}, r.currency, r.source_type, r.source_id`;
+
 /** Posted entries with what they come to. */
 export const JOURNAL = listOf(
   'journal_entries',
   {
-    columns: `r.*, CAST(${TOTAL} AS TEXT) AS total, EXISTS (SELECT 1 FROM journal_entries e
+    columns: `${HEAD}, CAST(${TOTAL} AS TEXT) AS total, EXISTS (SELECT 1 FROM journal_entries e
       WHERE e.tenant_id = r.tenant_id AND e.source_type = 'reversal' AND e.source_id = r.id) AS is_reversed`,
     // The plus sign keeps SQLite to the index of the days.
     where: "+r.state = 'final'",
@@ -87,7 +92,7 @@ const MOST_CHECKED = 500;
 export function findAnomalies(call: LedgerCall) {
   const { book, tenant } = call;
   const entries = book.all(
-    `SELECT r.id, r.entry_date, r.reference, r.memo, r.created_at, CAST(${TOTAL} AS TEXT) AS total,
+    `SELECT ${HEAD}, r.created_at, CAST(${TOTAL} AS TEXT) AS total,
        (SELECT GROUP_CONCAT(account_id || COALESCE(party_id, '') || debit_minor || '/' || credit_minor) FROM
          (SELECT * FROM journal_lines WHERE journal_entry_id = r.id ORDER BY account_id, party_id, debit_minor)) AS content
      FROM journal_entries r
