@@ -6,6 +6,7 @@ import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
 import { openFairTurns } from './http/fair-turns.ts';
 import { openLaterSteps } from './http/later-steps.ts';
+import { listenAt } from './http/listen.ts';
 import { phoneAccess } from './http/origin.ts';
 import { registerRoutes } from './http/register-routes.ts';
 import type { Family } from './http/route.ts';
@@ -17,7 +18,7 @@ import { type Post, startWebhookPost, type WebhookPost } from './integrations/de
 import type { BackupOrder } from './ledger/backup/backup.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
-import { openDataFolder, StartError } from './store/data-folder.ts';
+import { openDataFolder } from './store/data-folder.ts';
 import type { Migration } from './store/migrations.ts';
 import type { PASSWORD_COST } from './store/passwords.ts';
 import { createPeople } from './store/people.ts';
@@ -71,7 +72,7 @@ const UPLOAD_MS = 15 * 60_000;
  */
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
   const { dataDir, clerk, webRoot, now = Date.now, phoneOrigins = [], passwordCost } = options;
-  const { port = 0, host = '127.0.0.1' } = options;
+  const { port = 0, host } = options;
   const families = [...(await readFamilies()), ...(options.families ?? [])];
   const folder = openDataFolder(dataDir, clerk !== undefined);
   const businesses = createBusinesses(folder.businesses, migrationsOf(families), now, {
@@ -79,7 +80,11 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     renewApart: options.renewingThread,
     takeApart: options.backupThread,
   });
-  const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
+  const app = fastify({
+    ...{ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS },
+    // A line that a clerk closes could be the one on which a sale is just coming.
+    ...(clerk !== undefined && { keepAliveTimeout: 0 }),
+  });
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
   const readsApart = openReadsApart(routes, options.readingThread);
@@ -115,16 +120,10 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });
-    return { url: await app.listen({ port, host }), close };
+    return { url: await listenAt(app, port, host), close };
   } catch (error) {
     await close();
-    const { code = '' } = error as NodeJS.ErrnoException;
-    const other = 'Set ZARLEN_PORT to a free number between 1024 and 65535.';
-    if (code === 'EADDRINUSE') {
-      throw new StartError('PORT_TAKEN', `Port ${port} is taken by another program. ${other}`, error);
-    }
-    if (!['EACCES', 'ERR_SOCKET_BAD_PORT'].includes(code)) throw error;
-    throw new StartError('PORT_UNUSABLE', `This port can't be used. ${other}`, error);
+    throw error;
   }
 }
 

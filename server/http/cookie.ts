@@ -1,3 +1,5 @@
+import type { IncomingHttpHeaders } from 'node:http';
+
 const NAME = 'zarlen_session';
 
 /** The longest that browsers keep a cookie; the server ends an unused session much earlier. */
@@ -17,3 +19,6 @@ export function readCookie(header: string | undefined): string | undefined {
   }
   return undefined;
 }
+
+export const bearerOf = ({ authorization = '' }: IncomingHttpHeaders) => /^Bearer (.+)$/i.exec(authorization)?.[1];
+export const tokenOf = (headers: IncomingHttpHeaders) => bearerOf(headers) ?? readCookie(headers.cookie);

@@ -1,13 +1,14 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { ASKED_FIRST } from '../door/asked-first.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { openLines } from './apart.ts';
 import { awaitBodyPlace, awaitPlace, readBodies, withBody } from './bodies.ts';
 import { checkBeforeUpload, isGone, perform, type Services, whoAsks } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
-import { readCookie } from './cookie.ts';
+import { bearerOf, tokenOf } from './cookie.ts';
 import { answerError } from './errors.ts';
 import { checkOrigin } from './origin.ts';
 import { needAsker, refuse } from './refusal.ts';
@@ -72,9 +73,11 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           // Before the body is read: without a session nobody uploads anything.
           onRequest: async (request, answer) => {
             // Before the session is looked up, so that thousands at once cost little.
-            await awaitPlace(request, answer, tokenOf(request) ?? whoAsks(request));
+            await awaitPlace(request, answer, tokenOf(request.headers) ?? whoAsks(request));
             admit(request, route, services);
             if (bodyLimit > BODY_LIMIT) checkBeforeUpload(route, request, services);
+            // Whoever takes the body in asks first whether it is wanted, and how long it may be.
+            if (request.headers[ASKED_FIRST]) return answer.header(ASKED_FIRST, String(bodyLimit)).send('');
             if (!route.isUpload) await awaitBodyPlace(request, answer, whoAsks(request));
           },
           handler: async (request, answer) => {
@@ -115,9 +118,6 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
   );
 }
 
-const bearerOf = ({ headers }: FastifyRequest) => /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1];
-const tokenOf = (request: FastifyRequest) => bearerOf(request) ?? readCookie(request.headers.cookie);
-
 /**
  * Who may not go on with the books on their device either: their session was ended from elsewhere, or they were shut out of the
  * business. A session that nobody knows, after its time or a restore of this server's files, says nothing against anybody.
@@ -138,8 +138,8 @@ function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigin
   const { headers } = request;
   const phone = headers.origin !== undefined && phoneOrigins.includes(headers.origin);
   checkOrigin(headers, phoneOrigins);
-  const bearer = bearerOf(request);
-  const token = phone ? bearer : tokenOf(request);
+  const bearer = bearerOf(request.headers);
+  const token = phone ? bearer : tokenOf(request.headers);
   const session = people.sessions.find(token ?? '', new Date(now()));
   if (session?.carrier === (bearer ? 'bearer' : 'cookie')) request.session = session;
   if (route.who === 'anyone') return;

@@ -33,6 +33,8 @@ export interface Sessions {
   start(session: NewSession, now: Date): Session;
   /** The session of a token, if it still holds: not ended, used in the last 30 days, its person still in the business. */
   find(token: string, now: Date): Session | undefined;
+  /** Whose token it is, whether it still holds or not. */
+  whose(token: string): { person: string; business: string } | undefined;
   /** Whether it still holds, in the same business. Asking doesn't count as using it. */
   holds(session: Pick<Session, 'id' | 'tenantId'>): boolean;
   end(session: Session): void;
@@ -113,6 +115,10 @@ export function createSessions(file: SqliteLike): Sessions {
       const session = find(token, now);
       if (!session) throw new Error('A session was started for somebody who is not in the business');
       return session;
+    },
+    whose(token) {
+      const row = file.get('SELECT person_id, tenant_id FROM sessions WHERE token_digest = ?', [digestOf(token)]);
+      return row && { person: String(row.person_id), business: String(row.tenant_id) };
     },
     holds: ({ id, tenantId }) =>
       file.get(

@@ -5,7 +5,10 @@
 export type News = 'change' | 'tax' | 'approval' | 'rights';
 
 /** Who waits for news of a business: the open event streams. */
-const listeners = new Map<string, Set<(news: News) => void>>();
+const listeners = new Map<string, Set<Listener>>();
+type Listener = (news: News, tenantId: string) => void;
+/** In place of a business: who listens hears of every one. */
+export const ALL = '*';
 const woken = new Set<string>();
 
 /** Tells the listeners of the business, once the transaction that is running has ended. */
@@ -16,7 +19,7 @@ export function wake(tenantId: string, news: News = 'change'): void {
   // A transaction runs without a pause, so a task that waits its turn finds it committed.
   queueMicrotask(() => {
     woken.delete(call);
-    for (const tell of listeners.get(tenantId) ?? []) tell(news);
+    for (const who of [tenantId, ALL]) for (const tell of listeners.get(who) ?? []) tell(news, tenantId);
   });
 }
 
@@ -26,7 +29,7 @@ export function wakeAll(tenantId: string): void {
 }
 
 /** Calls back at every change until the returned function is called. */
-export function listen(tenantId: string, tell: (news: News) => void): () => void {
+export function listen(tenantId: string, tell: Listener): () => void {
   const ofTenant = listeners.get(tenantId) ?? new Set();
   listeners.set(tenantId, ofTenant.add(tell));
   return () => {

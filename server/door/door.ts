@@ -1,0 +1,197 @@
+import type { ChildProcess } from 'node:child_process';
+import { Agent, request as ask, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
+import { finished, Readable } from 'node:stream';
+import fastify, { type FastifyRequest } from 'fastify';
+import { addressOf, networkOf } from '../http/address.ts';
+import { tokenOf } from '../http/cookie.ts';
+import { answerError } from '../http/errors.ts';
+import { listenAt } from '../http/listen.ts';
+import { phoneAccess } from '../http/origin.ts';
+import { Refusal, refuse } from '../http/refusal.ts';
+import { registerVisits } from '../http/site-visits.ts';
+import { registerStatic } from '../http/static.ts';
+import { registerSupport, type Support } from '../http/support-settings.ts';
+import { openEvents } from '../ledger/sync/events.ts';
+import { type News, wake } from '../ledger/sync/listeners.ts';
+import { openDataFolder } from '../store/data-folder.ts';
+import { createPeople, type People } from '../store/people.ts';
+import { clearAfter, workplaceOf } from '../store/workplace.ts';
+import { ASKED_FIRST } from './asked-first.ts';
+import { type Order, openClerks } from './clerks.ts';
+import { type Held, openHold } from './hold.ts';
+
+export interface DoorOptions {
+  readonly dataDir: string;
+  readonly webRoot: string;
+  readonly port: number;
+  readonly phoneOrigins: readonly string[];
+  readonly support: Support;
+  /** Starts a clerk: a process of its own that runs the book server (`startServer`) under this name. */
+  readonly startClerk: (name: string) => ChildProcess;
+}
+
+/** They last for as long as a page is open, so no clerk has them in hand. */
+const EVENTS = '/api/sync/events';
+/** How long somebody may take to send a request: the books of years need it on a slow line. */
+const UPLOAD_MS = 15 * 60_000;
+/** After so long without a byte the connection counts as broken. */
+const SILENT_MS = 30_000;
+/** A clerk says how long a body may be that is longer than this, before it is taken in. */
+const SHORT_BODY = 64 * 1024;
+
+/**
+ * The process that people reach. It takes requests in, has clerks do them one at a time, and gives out the answers; it opens no
+ * book. So it is there for all, whatever happens to a clerk.
+ */
+export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, startClerk }: DoorOptions) {
+  const folder = openDataFolder(dataDir);
+  const people = createPeople(folder.people, folder.secrets);
+  const hold = openHold(workplaceOf(folder.businesses, 'door'));
+  const clerks = openClerks({
+    start: startClerk,
+    clearAfter: (name, isSuspect) => clearAfter(folder.businesses, name, isSuspect),
+    hear(message) {
+      const { tenantId, news } = message as { tenantId: string; news: News };
+      wake(tenantId, news);
+    },
+  });
+  // Nobody here waits for what a clerk writes.
+  folder.people.exec('PRAGMA busy_timeout = 0');
+  const agent = new Agent({ keepAlive: true });
+  const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
+  app.addHook('onRequest', async (request, answer) => {
+    answer.headers(phoneAccess(request.headers, phoneOrigins));
+  });
+  app.get('/healthz', async () => ({ status: 'ok' }));
+  registerSupport(app, support);
+  registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now: Date.now });
+
+  app.register(async (api) => {
+    api.setErrorHandler(answerError);
+    api.removeAllContentTypeParsers();
+    // It is taken in below, once it is known how long it may be.
+    api.addContentTypeParser('*', (_request, content, done) => done(null, content));
+    api.get<{ Querystring: { ticket?: string } }>(EVENTS, { exposeHeadRoute: false }, async ({ query }, answer) => {
+      const events = openEvents(String(query.ticket), new Date(), people);
+      if (!events) refuse(403, 'TICKET_EXPIRED', 'Ask for a new ticket.');
+      return answer
+        .headers({ 'content-type': 'text/event-stream; charset=utf-8', 'cache-control': 'no-store' })
+        .send(events);
+    });
+    api.all('/api/*', async (request, answer) => {
+      answer.headers({ 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' });
+      const caller = whoAsks(request, people);
+      // What isn't taken in below goes nowhere, and the line is free for the next request.
+      answer.raw.once('finish', () => request.raw.resume());
+      const give = ({ status, headers, held }: Told) => {
+        finished(answer.raw, held.drop);
+        answer.raw.setTimeout(SILENT_MS);
+        return answer.code(status).headers(headers).send(held.content());
+      };
+      if (!request.body) return give(await pass(request, caller));
+
+      let most = SHORT_BODY;
+      if (lengthIn(request.headers) > SHORT_BODY) {
+        const told = await pass(request, caller, 'first');
+        if (!told.headers[ASKED_FIRST]) return give(told);
+        most = Number(told.headers[ASKED_FIRST]);
+        told.held.drop();
+      }
+      request.raw.setTimeout(SILENT_MS);
+      const body = await hold.take(request.body as Readable, caller.person, most, () => request.raw.destroy());
+      request.raw.setTimeout(0);
+      return pass(request, caller, body).finally(body.drop).then(give);
+    });
+  });
+
+  /** Has a clerk answer once it is this request's turn. */
+  function pass({ raw }: FastifyRequest, caller: Caller, body?: Held | 'first'): Promise<Told> {
+    const { method = '', url = '' } = raw;
+    const giveUp = () => raw.destroy();
+    const what = `${method} ${url.replace(/\?.*/, '').replace(/[\da-f-]{36}|\d+/g, '*')} of ${caller.business}`;
+    const isWrite = body !== 'first' && !['GET', 'HEAD', 'OPTIONS'].includes(method);
+    return new Promise((resolve, reject) => {
+      const order: Order = {
+        ...{ ...caller, isWrite, what, since: performance.now() },
+        isGone: () => raw.socket.destroyed,
+        begin(port) {
+          const headers = headersFor(raw, body);
+          const question = ask({ port, agent, method, path: url, headers }, async (told) => {
+            try {
+              const held = await hold.take(told, caller.person, Number.POSITIVE_INFINITY, giveUp);
+              clerks.done(order);
+              resolve({ status: told.statusCode ?? 500, headers: withoutLine(told.headers), held });
+            } catch (error) {
+              if (!told.complete) return clerks.end(order);
+              clerks.done(order);
+              reject(error);
+            }
+          });
+          question.on('error', () => clerks.end(order));
+          const content = typeof body === 'object' ? body.content() : undefined;
+          if (content instanceof Readable) content.pipe(question);
+          else question.end(content);
+        },
+        fail: () => reject(raw.socket.destroyed ? GONE : TOO_MUCH),
+      };
+      clerks.send(order);
+    });
+  }
+
+  const close = async () => {
+    await app.close();
+    await clerks.close();
+    folder.close();
+  };
+  try {
+    return { url: await listenAt(app, port), close };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
+
+const TOO_MUCH = new Refusal(
+  503,
+  'TOO_MUCH_AT_ONCE',
+  'This takes more than the server can give. Try it with less at once.',
+);
+/** Nobody hears this. */
+const GONE = new Refusal(408, 'ASKER_GONE', '');
+
+interface Told {
+  readonly status: number;
+  readonly headers: IncomingHttpHeaders;
+  readonly held: Held;
+}
+
+type Caller = Pick<Order, 'business' | 'person'>;
+
+/** Whoever has no session is known by their network. */
+function whoAsks({ headers, raw }: FastifyRequest, { sessions }: People): Caller {
+  const network = networkOf(addressOf(raw));
+  return sessions.whose(tokenOf(headers) ?? '') ?? { business: network, person: network };
+}
+
+const lengthIn = (headers: IncomingHttpHeaders): number =>
+  headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length']);
+
+/** What holds between two machines only. */
+function withoutLine({
+  connection,
+  'keep-alive': _,
+  'transfer-encoding': __,
+  expect,
+  ...headers
+}: IncomingHttpHeaders) {
+  return headers;
+}
+
+function headersFor(request: IncomingMessage, body?: Held | 'first'): IncomingHttpHeaders {
+  const { 'content-length': _, [ASKED_FIRST]: __, ...headers } = withoutLine(request.headers);
+  return {
+    ...headers,
+    'x-forwarded-for': addressOf(request),
+    ...(body === 'first' ? { [ASKED_FIRST]: '1' } : body && { 'content-length': String(body.length) }),
+  };
+}
