@@ -68,11 +68,11 @@ function hands({ call, rice, main, branch }: Stockroom) {
     },
     /** What happened is lived through again though nothing is new. */
     liveAgain: () => act(() => reprice(call.book, rice)),
-    count(delta: number, at: Place = 'main') {
+    /** Says how many more there are, or how many. */
+    count(qty: number, at: Place = 'main', as: 'delta' | 'counted' = 'delta') {
       const id = randomUUID();
-      act(() =>
-        postStockAdjustment(call, { id, date: TODAY, placeId: places[at], ...item(0, { qty: undefined, delta }) }),
-      );
+      const items = [{ productId: rice, [as]: qty }];
+      act(() => postStockAdjustment(call, { id, date: TODAY, placeId: places[at], items }));
       return () => act(() => reverseStockAdjustment(call, id));
     },
   };
@@ -248,6 +248,21 @@ test.for(METHODS)(
     wrong();
     hand.buy(4, 900);
     expect(booksOf(room)).toMatchObject({ accounts: { 1200: 0, 5000: 3600 }, shelves: [[0, 0]] });
+    expectLayersAgree(room);
+  },
+);
+
+test.for(METHODS)(
+  '%s: what goes back to the supplier while a wrong count had missed it earns nothing',
+  async (method) => {
+    const room = await openStockroom(method);
+    const { buy, count, sendBack } = hands(room);
+    buy(10, 5000);
+    const wrong = count(0, 'main', 'counted');
+    buy(4, 3000);
+    sendBack(3);
+    wrong();
+    expect(booksOf(room).accounts).toMatchObject({ 1200: 47_000, 5000: 0, 5100: 0 });
     expectLayersAgree(room);
   },
 );

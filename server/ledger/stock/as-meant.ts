@@ -9,11 +9,11 @@ export function readSteps(book: SqliteLike, productId: string, many = -1): Step[
     .all(
       `SELECT m.rowid AS at, m.id, m.warehouse_id, m.movement_date, m.movement_type, m.qty_delta_scaled, m.total_cost_minor,
          m.unit_cost_minor, m.source_id, d.source_id AS first, d.content ->> '$.is_opening' AS is_opening,
-         p.supplier_id, t.details ->> '$.replaced_by' AS replaced_by
+         p.supplier_id, t.details ->> '$.replaced_by' AS replaced_by, t.details ->> '$.counted_at' AS counted_at
        FROM stock_movements m LEFT JOIN server_documents d
          ON m.source_type IN ('return', 'stock_transfer', 'stock_adjustment') AND d.id = m.source_id
        LEFT JOIN purchases p ON m.source_type = 'purchase' AND p.id = m.source_id
-       LEFT JOIN server_document_details t ON m.movement_type = 'reversal' AND t.id = p.id
+       LEFT JOIN server_document_details t ON m.movement_type = 'reversal' AND t.id = m.source_id
        WHERE m.product_id = ? AND m.sync_state <> 'deleted' AND m.qty_delta_scaled <> 0 ORDER BY m.rowid DESC LIMIT ?`,
       [productId, many],
     )
@@ -45,6 +45,7 @@ function stepOf(row: SqlRow): Step {
     unitCostMinor: BigInt(Number(row.unit_cost_minor ?? 0)),
     hasOwnCost: !isReversal && (RECEIPTS.includes(type) || row.is_opening === 1),
     correctsOpening: row.is_opening === 1,
+    takesCountBack: row.counted_at != null,
     isUncosted: type === 'adjustment' && row.unit_cost_minor === null,
     sourceId,
     undone: isReversal ? sourceId : first,
@@ -119,17 +120,20 @@ const isLikely = ({ type, supplierId, placeId, date }: Step, wrong: Step): boole
   placeId === wrong.placeId &&
   date === wrong.date;
 
-/** Opening stock and counts in the quantity to which they were corrected later: what was sold meanwhile left that stock, too. */
+/**
+ * Opening stock and counts in the quantity to which they were corrected later, or as if they had never been: what was sold meanwhile
+ * left that stock, too.
+ */
 function countedRightly(all: readonly Step[]): readonly Step[] {
   const opening = all.find(({ type }) => type === 'opening_stock');
   const counts = new Map<string, Step>();
   const corrections = new Map<Step, Step[]>();
   for (const step of all) {
-    const { type, sourceId, placeId, undone, drawnBy, correctsOpening } = step;
+    const { type, sourceId, placeId, undone, drawnBy, correctsOpening, takesCountBack } = step;
     const corrected = drawnBy === sourceId ? undone : drawnBy;
     const first = correctsOpening ? opening : counts.get(corrected ?? '');
     if (type === 'adjustment' && !undone) counts.set(sourceId, step);
-    if (!first || first.sourceId === sourceId || first.placeId !== placeId) continue;
+    if (!first || (first.sourceId === sourceId && !takesCountBack) || first.placeId !== placeId) continue;
     corrections.set(first, [...(corrections.get(first) ?? []), step]);
   }
   const steps = new Map(all.map((step) => [step, step]));

@@ -25,6 +25,8 @@ export interface Step {
   readonly hasOwnCost: boolean;
   /** Whether it corrects an opening stock whose quantity was typed wrongly, or takes such a correction back. */
   readonly correctsOpening?: boolean;
+  /** Whether it takes a count back: then nobody had counted. */
+  readonly takesCountBack?: boolean;
   /** Whether it was found before anybody had said what it costs. */
   readonly isUncosted?: boolean;
   readonly sourceId: string;
@@ -110,7 +112,8 @@ function liveOnce(
   let isBought = boughtMinor > 0n;
   let lastCostMinor = boughtMinor;
   const isFound = ({ type, qty, unitCostMinor }: Step) => type === 'adjustment' && qty > 0n && unitCostMinor > 0n;
-  const firstMinor = (steps.find(isCosting) ?? steps.find(isFound))?.unitCostMinor ?? 0n;
+  const first = steps.find(isCosting) ?? steps.find(isFound);
+  const firstMinor = first?.unitCostMinor ?? typedMinor(Number.POSITIVE_INFINITY);
 
   const shelfAt = (placeId: string) =>
     getOr(shelves, placeId, () => {

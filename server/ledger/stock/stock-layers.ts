@@ -233,13 +233,14 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
   };
 }
 
-/** Whether a movement corrects an opening stock or a count that was wrong: then all since is lived through anew. */
-export const correctsCount = (book: SqliteLike, { source_type, source_id }: SqlRow): boolean =>
+/** Whether a movement corrects an opening stock or a count, or takes it back: then all since is lived through anew. */
+export const correctsCount = (book: SqliteLike, { source_type, source_id, movement_type }: SqlRow): boolean =>
   source_type === 'stock_adjustment' &&
   book.get(
     `SELECT 1 FROM server_documents d LEFT JOIN server_documents c ON c.id = d.source_id
-     WHERE d.id = ? AND (d.content ->> '$.is_opening' OR c.kind = d.kind)`,
-    [source_id ?? null],
+     LEFT JOIN server_document_details t ON t.id = d.id AND ?2 = 'reversal'
+     WHERE d.id = ?1 AND (d.content ->> '$.is_opening' OR c.kind = d.kind OR t.details ->> '$.counted_at' IS NOT NULL)`,
+    [source_id ?? null, movement_type ?? null],
   ) !== undefined;
 
 /** A return undoes its sale or purchase, a transfer another one, an adjustment the count or opening stock that it corrects. */

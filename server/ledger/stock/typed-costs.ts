@@ -11,9 +11,9 @@ import { reprice } from './repricing.ts';
 import { countMovements } from './stock-layers.ts';
 
 /**
- * Gives its cost to what was sold before it came, once a cost price is typed. One that takes the place of another holds from now on,
- * unless that one was typed today, too, and nothing was bought yet: then it was a mistake. `settleMoves` posts the difference at the
- * end of the transaction.
+ * Gives its cost to what was sold before it came, once a cost price is typed and nothing was bought yet. Any other holds from now on,
+ * unless it takes the place of one that was typed today, too: then that was a mistake. `settleMoves` posts the difference at the end
+ * of the transaction.
  */
 export function costSoldAhead(call: LedgerCall, productId: string, before: SqlRow): void {
   const { book, isRehearsal } = call;
@@ -24,7 +24,7 @@ export function costSoldAhead(call: LedgerCall, productId: string, before: SqlRo
     [productId],
   );
   if (isRehearsal || old === BigInt(Number(product?.typed ?? 0))) return;
-  const isMistake = old === 0n || (isOfToday(call, before) && product?.bought == null);
+  const isMistake = product?.bought == null && (old === 0n || isOfToday(call, before));
   if (!isMistake) {
     keepPastCost(book, productId, old);
     return;

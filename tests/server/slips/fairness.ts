@@ -1,7 +1,7 @@
 import type { Books } from './books.ts';
 import { ALL, type History, NEVER, type Slip, TWICE } from './live.ts';
 import { PRICE } from './shop.ts';
-import { CAME, MATERIAL, OPENING, type Step } from './steps.ts';
+import { CAME, FOUND_FIRST, MATERIAL, OPENING, type Step } from './steps.ts';
 
 /**
  * What a shopkeeper wouldn't call wrong. Who enters the same goods in another order may sell other ones of them first, so their costs
@@ -16,16 +16,17 @@ interface Range {
 /** What one of each goods may have cost: the least and the most that anybody has paid or said. */
 function pricesOf({ steps }: History): ReadonlyMap<string, Range> {
   const prices = new Map(Object.keys(PRICE).map((goods) => [goods, typedAtFirst(goods)]));
-  let labour = 0;
-  for (const { terms } of steps) {
-    const { goods = '', cost = terms.said, order, money = '0' } = terms;
+  let [labour, issued] = [0, 0];
+  for (const { kind, terms } of steps) {
+    const { goods = '', cost = terms.said, order, money = '0', few } = terms;
     if (cost) prices.get(goods)?.push(Number(cost));
     if (order) labour += Number(money);
+    if (kind === MATERIAL) issued += 4 * Number(few);
   }
   const flour = prices.get('Flour') ?? [];
-  // Labour may be all that went into a cake so far, or all into one.
+  // Labour may be all that went into a cake so far, or all into one. The last ones bear what is left of their order.
   const isBegun = steps.some(({ terms }) => terms.order);
-  prices.get('Cake')?.push(isBegun ? 0 : 2 * Math.min(...flour), 2 * Math.max(...flour) + labour);
+  prices.get('Cake')?.push(isBegun ? 0 : 2 * Math.min(...flour), (2 + issued) * Math.max(...flour) + labour);
   return new Map(Array.from(prices, ([goods, paid]) => [goods, { least: Math.min(...paid), most: Math.max(...paid) }]));
 }
 
@@ -43,13 +44,16 @@ const rangesOf = (history: History, meant: History): [string, Range][] => {
 };
 
 /** Goods of which one is worth more or less than anybody has ever paid or said. */
-export function whatNobodyPaid(history: History, meant: History, books: Books): string[] {
+export function whatNobodyPaid(history: History, meant: History, books: Books, slip: Slip): string[] {
   const figures = books.get('in the end') ?? new Map<string, number>();
   const wrong: string[] = [];
+  // Averaged goods that are moved back take their own cost with them, also where some had left at the average.
+  const isMovedBack = history.steps.some(({ no, kind }) => no === slip.no && kind === 'transfer');
+  const slack = isMovedBack && history.method === 'WAC' ? freedomOf(history, meant, slip, books) : 0.05;
   for (const [goods, { least, most }] of rangesOf(history, meant)) {
     const check = (what: string, qty: number, cost: number) => {
       const bounds = [least * qty, most * qty];
-      if (cost < Math.min(...bounds) - 0.05 || cost > Math.max(...bounds) + 0.05) {
+      if (cost < Math.min(...bounds) - slack || cost > Math.max(...bounds) + slack) {
         wrong.push(`${what} of ${qty} ${goods}: ${cost}, where one cost ${least} to ${most}`);
       }
     };
@@ -70,11 +74,15 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
   const typed = steps.find(({ no }) => no === slip.no);
   const its = steps.find(({ no }) => String(no) === (typed?.terms.sale ?? typed?.terms.purchase)) ?? typed;
   const isGap = slip.anewAfter > slip.backAfter || (slip.anewAfter === slip.backAfter && !slip.anewFirst);
+  // Nobody had entered what it finds.
+  const isFirstCount = ({ no, kind, terms: { goods } }: Step) =>
+    kind === 'counted' && !steps.some((one) => one.terms.goods === goods && one.no < no && CAME.test(one.kind));
   const isOpen = (step: Step) =>
     // It leaves again, when others lie there.
     (step === typed && !CAME.test(step.kind)) ||
     // It costs as much as the others that lie there.
     step.kind === 'found' ||
+    isFirstCount(step) ||
     // While nothing stands for some goods, their place is taken by those that come next.
     (isGap && !CAME.test(step.kind));
   // Where work or goods never were, other work may be borne by what is made of the order already, or wait for the rest.
@@ -90,7 +98,7 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
     let others = 0;
     for (const step of steps.filter(isOpen)) {
       const { terms, kind } = step === typed && its ? { ...its, kind: step.kind } : step;
-      if (terms.goods === goods) others += Number(terms.few ?? 1);
+      if (terms.goods === goods) others += Number(terms.few ?? (isFirstCount(step) ? 2 * FOUND_FIRST : 1));
       if (kind === 'made' && goods === 'Flour') others += 2 * Number(terms.few);
     }
     // Of those that are missing, nobody knows yet what they cost.

@@ -84,7 +84,7 @@ export async function traceOf(shop: Shop, history: History, slip: Slip): Promise
   if (isCountedSince(history, slip)) return undefined;
   const put = await live(shop, history, slip === NONE ? undefined : slip);
   if (put.stuck || put.refused.length > 0) return undefined;
-  if (slip === NONE) return whatNobodyPaid(history, history, put.books);
+  if (slip === NONE) return whatNobodyPaid(history, history, put.books, slip);
   const meant = meantBy(history, slip);
   const isClosed = history.steps.some(
     ({ no, kind }) =>
@@ -103,7 +103,7 @@ export async function traceOf(shop: Shop, history: History, slip: Slip): Promise
       if (refused.length > 0) return undefined;
       right.push(books);
       trace = differences(right, put.books, { periods, freedom, alike: alikeFor(meant, slip) });
-      if (trace.length === 0) return whatNobodyPaid(history, meant, put.books);
+      if (trace.length === 0) return whatNobodyPaid(history, meant, put.books, slip);
     }
   return trace;
 }

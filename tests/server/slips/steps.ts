@@ -93,6 +93,9 @@ export const OPENING = 'opening stock';
 /** What brings goods at a price of their own. */
 export const CAME = /purchase|received|opening/;
 
+/** So many lie there of what a till has sold and nobody has entered. */
+export const FOUND_FIRST = 3;
+
 export const KINDS: Readonly<Record<string, Kind>> = {
   [CLOSED]: {
     fields: '',
@@ -133,7 +136,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     back: '/purchases',
     post: (shop, terms, purchase_date) => {
       const { qty, cost: unit_cost, supplier = '', place = '', paid } = terms;
-      const total = String(1.1 * Number(qty) * Number(unit_cost));
+      const total = (1.1 * Number(qty) * Number(unit_cost)).toFixed(2);
       return shop.owner.post('/purchases', {
         ...{ purchase_date, supplier_id: shop.ids[supplier], warehouse_id: shop.ids[place] },
         items: [{ ...itemOf(shop, terms), qty, unit_cost }],
@@ -147,7 +150,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     back: '/sales',
     post: (shop, terms, sale_date) => {
       const { few: qty, price: unit_price, customer = '', place = '', paid } = terms;
-      const total = String(1.1 * Number(qty) * Number(unit_price));
+      const total = (1.1 * Number(qty) * Number(unit_price)).toFixed(2);
       return shop.owner.post('/sales', {
         ...{ sale_date, customer_id: shop.ids[customer], warehouse_id: shop.ids[place] },
         items: [{ ...itemOf(shop, terms), qty, unit_price }],
@@ -245,7 +248,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     post: async (shop, terms, day) => {
       const held = await onHand(shop, shelfOf(shop, terms));
       // What a till sold before anybody had entered it lies there, too.
-      const there = held < 0 ? 3 : held;
+      const there = held < 0 ? FOUND_FIRST : held;
       const { id } = await adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
       return { id: `${id} ${there}` };
     },
