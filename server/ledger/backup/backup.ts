@@ -131,6 +131,8 @@ async function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): 
     await takeBook();
     // What refers to what was tried in the draft, and row by row it would take hours.
     call.book.exec('PRAGMA foreign_keys = OFF; PRAGMA cache_size = -128000');
+    // Another server may be in the middle of a write. None begins a further one.
+    call.book.exec('PRAGMA busy_timeout = 60000');
     call.book.run('ATTACH ? AS draft', [draftOf(call)]);
     const { value } = commit(call, call.submission, () => {
       const reopened = reopen();
