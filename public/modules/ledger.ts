@@ -55,7 +55,7 @@ export const ledgerPage = definePage(async (page) => {
     ),
   });
   root.innerHTML = `${head}${tabBar('Financial Statements', TABS, params.get('tab'))}<section class="card"><div data-statement></div></section>`;
-  const updateMenu = bindExportMenu(root);
+  const updateMenu = bindExportMenu(root, page.signal);
   const items = [...root.querySelectorAll<HTMLButtonElement>('.export-menu__item')];
   for (const button of root.querySelectorAll<HTMLElement>('[data-tab]')) {
     Object.assign(button.dataset, { reportSource: button.dataset.tab, reportActions: 'view' });

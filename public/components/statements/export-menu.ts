@@ -15,10 +15,10 @@ export function exportMenuMarkup(items: string, icon = ''): string {
 }
 
 /**
- * Serves the menu inside `host`. It follows the person's rights by itself; what it gives back is called whenever the report has
+ * Serves the menu inside `host` until `signal`. It follows the person's rights by itself; what it gives back is called whenever the report has
  * changed, and with it what can be exported.
  */
-export function bindExportMenu(host: ParentNode): () => void {
+export function bindExportMenu(host: ParentNode, signal: AbortSignal): () => void {
   const menu = host.querySelector<HTMLElement>('[data-export-menu]');
   if (!menu) return () => {};
   const page = menu.ownerDocument;
@@ -71,16 +71,15 @@ export function bindExportMenu(host: ParentNode): () => void {
     items.at(next % items.length)?.focus();
   });
   const closeFromOutside = ({ target }: Event) => {
-    if (!menu.isConnected) page.removeEventListener('click', closeFromOutside);
-    else if (isOpen() && !(target instanceof Node && menu.contains(target))) close();
+    if (isOpen() && !(target instanceof Node && menu.contains(target))) close();
   };
-  page.addEventListener('click', closeFromOutside);
+  page.addEventListener('click', closeFromOutside, { signal });
 
   const update = () => {
     toggle.hidden = shown().length === 0;
     toggle.disabled = usable().length === 0;
     if (toggle.disabled && isOpen()) close();
   };
-  const stop = listen(window, 'zarlen:access-painted', () => (menu.isConnected ? update() : stop()));
+  listen(window, 'zarlen:access-painted', update, { signal });
   return update;
 }

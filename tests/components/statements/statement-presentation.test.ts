@@ -53,7 +53,7 @@ test('the export menu offers what may be used, and the keys go round in it', () 
     (name) => html`<button role="menuitem" class="export-menu__item" id="${name}">${name}</button>`,
   );
   document.body.innerHTML = `<main>${exportMenuMarkup(items.join(''))}</main><p>Elsewhere</p>`;
-  const update = bindExportMenu(document.body);
+  const update = bindExportMenu(document.body, new AbortController().signal);
   const [toggle, list] = [part<HTMLButtonElement>(document, '[data-export-toggle]'), part(document, '[role="menu"]')];
   const item = (name: string) => part<HTMLButtonElement>(document, `#${name}`);
   const press = (key: string) =>

@@ -19,6 +19,8 @@ export async function finishSave(shell: Shell, { message, page, added }: SavedRe
   shell.queue();
   if (message) {
     const isHere = shell.captureWriteView();
+    // A browser without a PIN keeps none of it: only the server does.
+    if (shell.callIfThere('bookSessionOnly')) await shell.callIfThere('sendNewRecords');
     await shell.saySaved(message);
     if (!isHere() || !shell.$('#formSheet.on')) return true;
   }
