@@ -4,6 +4,9 @@ import type { OperationType } from '../database/open-book.ts';
 export const MAX_PUSH_OPERATIONS = 200;
 export const MAX_PULL_CHANGES = 500;
 
+/** How many a rebuild asks for at once, which needs all there are: on a slow line, each answer takes seconds. */
+export const MAX_REBUILD_CHANGES = 2_500;
+
 /** One queued change on its way to the server, which knows a repeat by its `op_id`. */
 export interface SyncOperation {
   op_id: string;

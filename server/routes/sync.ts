@@ -3,7 +3,7 @@ import { createBrotliDecompress, createGzip } from 'node:zlib';
 import { LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
 import { decodeHlc, encodeHlc } from '../../packages/shared/hlc.ts';
 import { COPY_PATH, LISTS_PATH } from '../../packages/sync/copy.ts';
-import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
+import { MAX_PULL_CHANGES, MAX_PUSH_OPERATIONS, MAX_REBUILD_CHANGES } from '../../packages/sync/wire.ts';
 import { fullBookAllowed } from '../../public/shared/offline-access.ts';
 import { checkKeys } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
@@ -27,7 +27,7 @@ import { claimUploader, listDevices, registerDevice } from '../ledger/sync/devic
 import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/epoch.ts';
 import { issueTicket, openEvents } from '../ledger/sync/events.ts';
 import { readGoods } from '../ledger/sync/goods.ts';
-import { openCopy } from '../ledger/sync/keep-copies.ts';
+import { awaitCopy, noteToldEpoch } from '../ledger/sync/keep-copies.ts';
 import { readChanges, readManifest } from '../ledger/sync/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -127,7 +127,7 @@ async function sendCopy(
 ): Promise<Reply> {
   needFullBook(call);
   checkEpoch(call, call.query.data_epoch ?? 0);
-  const copy = await openCopy(call, call.businesses.copyOf(call.tenant.id));
+  const copy = await awaitCopy(call);
   if (!copy) return new Reply('', { status: 204, headers: { 'content-type': type } });
   const packed = copy.file.createReadStream(partOf(copy));
   if (call.headers.takesBrotli)
@@ -137,11 +137,11 @@ async function sendCopy(
 }
 
 export default defineRoutes(
-  post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => ({
-    data_epoch: dataEpoch(call),
-    deviceId: call.body.deviceId ?? null,
-    serverSequenceNumber: headOf(call),
-  })),
+  post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => {
+    const data_epoch = dataEpoch(call);
+    noteToldEpoch(call.tenant.id, data_epoch);
+    return { data_epoch, deviceId: call.body.deviceId ?? null, serverSequenceNumber: headOf(call) };
+  }),
 
   post('/sync/push', { who: 'session', bodyLimit: LISTS, body: push }, (call) => {
     const { operations, data_epoch = 0, device_id, deviceId, last_change, sent_at } = call.body;
@@ -179,7 +179,7 @@ export default defineRoutes(
       needFullBook(call);
       checkEpoch(call, data_epoch);
       checkPast(call, last_change, since);
-      return readChanges(call, since, Math.min(limit, MAX_PULL_CHANGES));
+      return readChanges(call, since, Math.min(limit, MAX_REBUILD_CHANGES));
     },
   ),
 

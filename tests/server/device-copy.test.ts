@@ -156,6 +156,15 @@ test.each<[what: string, happens: () => Promise<unknown>, epoch?: number]>([
   await nextCopy(epoch);
 });
 
+test('once the books begin anew, the copy is made at the first question of a device', async () => {
+  await openFullShop(owner);
+  await nextCopy();
+  await owner.post('/auth/step-up', { password: owner.password });
+  await owner.post('/backup/restore', { backup: await owner.get('/backup'), confirm: true });
+  const { data_epoch } = await owner.post('/sync/handshake', {});
+  await vi.waitFor(async () => expect((await ask(data_epoch)).status).toBe(200), { timeout: 20_000, interval: 100 });
+});
+
 test('only who may keep the whole book gets its copy, and only while the account is open', async () => {
   await openFullShop(owner);
   await nextCopy();

@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs';
 import { type FileHandle, open, rm } from 'node:fs/promises';
+import { setTimeout } from 'node:timers/promises';
 import type { Worker } from 'node:worker_threads';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import { COPY_AFTER, type CopyState } from '../../../packages/sync/copy.ts';
 import { endThread } from '../../end-thread.ts';
 import { isPutOff } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import type { Businesses } from '../../store/businesses.ts';
 import { needRoom } from '../../store/room.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -27,6 +29,16 @@ export interface CopyTerms {
 }
 
 const LOOK_EVERY_MS = 60_000;
+
+/**
+ * The epochs that devices were told. Once a book begins anew, all its devices come for it within minutes, and the next look would be
+ * too late for them.
+ */
+const toldEpochs = new Map<string, number>();
+
+/** Call it when a device asks for the epoch. */
+export const noteToldEpoch = (tenantId: string, epoch: number): unknown => toldEpochs.set(tenantId, epoch);
+
 /** After a failure a day goes by: what was in the way, such as a full disk, is mostly still there at the next look. */
 const REST_MS = 86_400_000;
 
@@ -37,7 +49,9 @@ export function keepCopies(
 ): Copies {
   const nextLook = new Map<string, number>();
   /** How far each feed was at the last look. */
-  const heads = new Map<string, number>();
+  const heads = new Map<string, { readonly epoch: number; readonly head: number }>();
+  /** The epoch that devices were told before it. */
+  const lookedFor = new Map<string, number | undefined>();
   let worker: Worker | undefined;
   let isClosed = false;
   /** One at a time: it takes a processor for as long as it lasts. */
@@ -59,8 +73,10 @@ export function keepCopies(
       const upto = copy?.state.upto ?? Number(first) - 1;
       const head = headOf(tenant);
       // No till sells so fast: an import is going on, and a copy of half of it would have to be made again at once.
-      const isImporting = head - (heads.get(tenantId) ?? head) > after / 2;
-      heads.set(tenantId, head);
+      const epoch = dataEpoch(tenant);
+      const last = heads.get(tenantId);
+      const isImporting = last?.epoch === epoch && head - last.head > after / 2;
+      heads.set(tenantId, { epoch, head });
       if (isClosed || isImporting || head - upto < after) return;
       const { id, currency, timezone } = tenant;
       const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
@@ -89,7 +105,9 @@ export function keepCopies(
 
   return {
     renew(tenantId) {
-      if (now() < (nextLook.get(tenantId) ?? 0)) return;
+      const told = toldEpochs.get(tenantId);
+      if (told === lookedFor.get(tenantId) && now() < (nextLook.get(tenantId) ?? 0)) return;
+      lookedFor.set(tenantId, told);
       nextLook.set(tenantId, now() + LOOK_EVERY_MS);
       work = work.then(() => look(tenantId));
     },
@@ -119,6 +137,26 @@ interface OpenCopy {
   readonly state: CopyState;
   readonly start: number;
   readonly book: number;
+}
+
+/** A device waits so long for a copy that is being made: change by change, the book would take a slow line longer. */
+const LONGEST_WAIT_MS = 60_000;
+/** Within this time a thread has begun with it. */
+const BEGINS_WITHIN_MS = 2_000;
+
+/** As `openCopy`, also one that is still to be made, where the feed is long. */
+export async function awaitCopy({ businesses, tenant, isGone }: Pick<Call, 'businesses' | 'tenant' | 'isGone'>) {
+  const path = businesses.copyOf(tenant.id);
+  const began = performance.now();
+  for (let lastSeen = began; ; await setTimeout(250)) {
+    const { book } = businesses.openBusiness(tenant.id);
+    const copy = await openCopy({ book }, path);
+    const { length } = book.get('SELECT MAX(seq) - MIN(seq) AS length FROM server_feed') ?? {};
+    if (copy || Number(length) < COPY_AFTER) return copy;
+    const now = performance.now();
+    if (existsSync(workplaceOf(path))) lastSeen = now;
+    if (isGone() || now - lastSeen > BEGINS_WITHIN_MS || now - began > LONGEST_WAIT_MS) return undefined;
+  }
 }
 
 /** The copy that lies there, if the book has gone on from it: no reset, no restore, no release with other tables since. */

@@ -1,4 +1,4 @@
-import { MAX_PULL_CHANGES } from '../../../../packages/sync/wire.ts';
+import { MAX_REBUILD_CHANGES } from '../../../../packages/sync/wire.ts';
 import { say } from '../../../core/phrases.ts';
 import type { OpeningBooks } from '../../../shared/opening-books.ts';
 import type { ShellBook } from '../../../shared/shell-records.ts';
@@ -16,7 +16,7 @@ export interface StagedBook {
   readonly byType: Record<string, string[]>;
 }
 
-const PAGE_SIZE = MAX_PULL_CHANGES;
+const PAGE_SIZE = MAX_REBUILD_CHANGES;
 const MAX_PAGES = 10_000;
 
 interface Sources {
