@@ -131,6 +131,8 @@ const CUSTOMER_ASSETS: typeof SOURCES = {
 const MOST_OF_A_KIND = 5;
 const LEAST_QUERY = 2;
 const LONGEST_LABEL = 600;
+const AT_ONCE = 20_000;
+const LONGEST_SEARCHED = 2000;
 
 export default defineRoutes(
   get('/search', { query: record({ q: text(120), with_archived: optional(oneOf('true')) }), apart: true }, (call) => {
@@ -178,16 +180,21 @@ function find({ book, tenant }: ReadCall, source: Source, query: string): SqlRow
   );
   if (found.length === MOST_OF_A_KIND) return found;
 
-  // SQLite knows the letters of English only; the others are compared here. As one text they come more quickly than in rows.
-  const read = book.get(
-    `SELECT json_group_array(json_array(id, searched)) AS texts FROM (${records})
-     WHERE trim(label) <> '' AND searched GLOB '*[^ -~]*'`,
-    [tenant.id],
-  );
-  const others: [id: string, searched: string][] = JSON.parse(String(read?.texts));
+  // SQLite knows the letters of English only; the others are compared here. As one text they come more quickly than in rows, but all
+  // of them may be too long for one.
   const known = new Set(found.map(({ id }) => id));
   const holds = wanted.map(textFinder);
-  const alike = others.flatMap(([id, text]) => (!known.has(id) && holds.some((each) => each(text)) ? id : []));
+  const alike: string[] = [];
+  const last = Number(book.get(`SELECT MAX(age) AS last FROM (${records})`, [tenant.id])?.last ?? -1);
+  for (let first = 0; first <= last; first += AT_ONCE) {
+    const read = book.get(
+      `SELECT json_group_array(json_array(id, substr(searched, 1, ${LONGEST_SEARCHED}))) AS texts FROM (${records})
+       WHERE age >= ? AND age < ? AND trim(label) <> '' AND searched GLOB '*[^ -~]*'`,
+      [tenant.id, first, first + AT_ONCE],
+    );
+    const others: [id: string, searched: string][] = JSON.parse(String(read?.texts));
+    for (const [id, text] of others) if (!known.has(id) && holds.some((each) => each(text))) alike.push(id);
+  }
   if (alike.length === 0) return found;
   const rest = book.all(
     `SELECT * FROM (${records}) WHERE id IN (SELECT value FROM json_each(?2)) ORDER BY age DESC LIMIT ?3`,

@@ -43,6 +43,8 @@ test('a change and its queued operation are written together or not at all', () 
     },
   });
   expect(() => book.mutate(failing)).toThrow('out of paper');
+  const endless = newParty('Basit', { payload: { lines: [{ memo: 'm'.repeat(10_001) }] } });
+  expect(() => book.mutate(endless)).toThrow('more than 10,000 characters');
   expect(parties()).toEqual(['Asma']);
 
   // Within a caller's transaction: what the caller catches is undone alone, what the caller fails takes all with it.
