@@ -64,6 +64,21 @@ test('a list that nobody counts is turned until a page is empty, and back', asyn
   expect(pager()).toBe('1 | Next');
 });
 
+test.each([
+  ['the first answer', async () => ({ rows: jobsFrom(0, 1) })],
+  ['its failure', () => Promise.reject(new Error('No'))],
+])('what stands below a list waits for %s, and for no other', async (_, answer) => {
+  let isWaited = false;
+  const isComing = () => document.querySelector('[data-coming]') !== null;
+  await open(() => {
+    isWaited = isComing();
+    return answer();
+  });
+  expect([isWaited, isComing()]).toEqual([true, false]);
+  await jobs.load();
+  expect([isWaited, isComing()]).toEqual([false, false]);
+});
+
 test('a counted list goes one page back when the last record of its last page has gone', async () => {
   let total = 41;
   await open(async (page) => {
