@@ -27,11 +27,15 @@ export const dashboardPage = definePage(async (page) => {
   const { root } = page;
   try {
     const query = new URLSearchParams(range);
-    const answer = fieldsOf(validators.requiredObject(await page.get(`/dashboard?${query}`), PATH, ['sales_minor']));
     // A business that has switched them off, or keeps them from this role, has its figures all the same.
     const access = globalThis.ZarlenBusinessAccess;
     const hasNoBanks = access?.snapshot() && !access.may('GET', '/bank-accounts');
-    renderCanonicalDashboard(root, answer, hasNoBanks ? undefined : await page.get('/bank-accounts'), range);
+    const [answer, banks] = await Promise.all([
+      page.get(`/dashboard?${query}`),
+      hasNoBanks ? undefined : page.get('/bank-accounts'),
+    ]);
+    const figures = fieldsOf(validators.requiredObject(answer, PATH, ['sales_minor']));
+    renderCanonicalDashboard(root, figures, banks, range);
     serveActions(page, root, { 'add-bank': () => openAddBankModal(page, page.redraw) });
     showWaiting(page);
     void showToday(page);
