@@ -14,13 +14,21 @@ const MB = 1024 * 1024;
 const PAGE = 4096;
 /** How large a book may become, so that nobody fills the disk for all others. */
 const LARGEST = setting('ZARLEN_BOOK_MB', 10_240) * MB;
-/** What SQLite may take of this process's memory. Whatever needs more fails alone; without a limit, the process would end. */
-const MEMORY = setting('ZARLEN_MEMORY_MB', 2048) * MB;
-/** From the last one on, open books give their caches to what is asked. Full of caches, the memory would refuse the next book. */
+/**
+ * What SQLite may take of this process's memory. Whatever needs more fails alone; without a limit, the process would end. It ends,
+ * too, over a text that is longer than a script's can be, which is 512 MB: with no more memory than that, there is none.
+ */
+const MEMORY = Math.min(setting('ZARLEN_MEMORY_MB', 512), 512) * MB;
+/**
+ * From the soft limit on, open books give their caches to what is asked: full of caches, the memory would refuse the next book. What
+ * is sorted for long lists goes to a file once it is large, or they would fail. That is quicker, too, for writes within others, as
+ * rows of a list: in memory, each statement would go through all pages that the row has changed so far.
+ */
 const LIMITS = `
       PRAGMA max_page_count = ${LARGEST / PAGE};
       PRAGMA hard_heap_limit = ${MEMORY};
-      PRAGMA soft_heap_limit = ${MEMORY * 0.75};`;
+      PRAGMA soft_heap_limit = ${MEMORY * 0.75};
+      PRAGMA temp_store = FILE;`;
 
 const WRITES = /^\s*(?:INSERT|UPDATE|DELETE|REPLACE)\b/i;
 /** How long a write waits for one of another thread. */
@@ -175,9 +183,8 @@ export function withoutWaiting(book: SqliteLike, write: () => void): void {
 /** A business's book, for another thread that writes to it as the server does. */
 export function openToWrite(path: string): SqliteLike {
   const book = openSqlite(path);
-  // Without the first, a REPLACE deletes posted rows behind the back of their guards. The second is for writes within others, as
-  // rows of a list: in memory, each statement would go through all pages that the row has changed so far.
-  book.exec('PRAGMA recursive_triggers = ON; PRAGMA temp_store = FILE');
+  // Without it, a REPLACE deletes posted rows behind the back of their guards.
+  book.exec('PRAGMA recursive_triggers = ON');
   return book;
 }
 

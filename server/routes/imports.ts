@@ -25,7 +25,7 @@ import { settleMoves } from '../ledger/stock/late-costs.ts';
 
 const MOST_ROWS = 5_000;
 /** How long the shop's tills wait at most for a step of a long list. */
-const STEP_MS = 400;
+const STEP_MS = 250;
 
 const terms = {
   import_id: optional(text(100)),
