@@ -1,4 +1,5 @@
-import { rmSync, statSync, truncateSync } from 'node:fs';
+import { accessSync, constants, rmSync, statSync, truncateSync } from 'node:fs';
+import { dirname } from 'node:path';
 import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
 import { callLibrary } from './end-thread.ts';
@@ -58,14 +59,15 @@ export function dropPassing(path: string): void {
  * called before each statement.
  */
 export function openSqlite(path: string, enter?: () => void, safety = LASTING): SqliteLike {
-  const file = callLibrary(() => new Database(path));
   const call = <T>(work: () => T): T => {
     try {
       return callLibrary(work);
     } catch (error) {
-      throw isFull(error) && isLargest(path) ? Object.assign(error, { code: 'BOOK_FULL' }) : error;
+      if (isFull(error) && isLargest(path)) throw Object.assign(error, { code: 'BOOK_FULL' });
+      throw isClosedFile(error) ? new ClosedFileError(path, error) : error;
     }
   };
+  const file = call(() => new Database(path));
   const execute = (sql: string) => call(() => file.exec(sql));
   const isWriting = () => callLibrary(() => file.inTransaction);
   try {
@@ -202,6 +204,31 @@ const isFull = (error: unknown): error is Error =>
 
 /** SQLite says the same of a full disk. What was to be written is taken back, so the file is somewhat smaller than it may be. */
 const isLargest = (path: string) => 2 * (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > LARGEST;
+
+/** The library has no code for a file that it can't even open. */
+const isClosedFile = (error: unknown): boolean =>
+  error instanceof Error && 'code' in error && /^$|^SQLITE_(CANTOPEN|READONLY)/.test(String(error.code));
+
+/** SQLite has only a number for it, such as 14. Whoever reads the log needs the file, and what is wrong with it. */
+class ClosedFileError extends Error {
+  readonly code = 'SQLITE_CANTOPEN';
+
+  constructor(path: string, cause: unknown) {
+    const reasons = [path, `${path}-wal`, `${path}-shm`, dirname(path)].flatMap(refusalOfSystem);
+    super(reasons.join(' ') || `The file ${path} can't be opened or written.`, { cause });
+  }
+}
+
+function refusalOfSystem(path: string): string[] {
+  try {
+    accessSync(path, constants.R_OK | constants.W_OK);
+    return [];
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    if (code === 'ENOENT') return [];
+    return [code === 'EACCES' ? `${path} belongs to another user: give it to the one that runs the server.` : message];
+  }
+}
 
 interface Prepared {
   readonly statement: Database.Statement;

@@ -50,11 +50,15 @@ export function openDataFolder(path: string, isShared = false): DataFolder {
     mkdirSync(businesses, { recursive: true, mode: 0o700 });
     for (const folder of [path, businesses]) accessSync(folder, constants.W_OK);
   } catch (error) {
-    throw new StartError('DATA_FOLDER_UNWRITABLE', `The data folder ${path} can't be written to.`, error);
+    throw new StartError(
+      'DATA_FOLDER_UNWRITABLE',
+      `The data folder ${path} can't be written to: ${reasonOf(error)}`,
+      error,
+    );
   }
-  const makeRoom = openReserve(join(path, RESERVE));
   const release = isShared ? () => {} : lock(path);
   try {
+    const makeRoom = openReserve(join(path, RESERVE));
     if (!isShared) clearAfterAll(businesses);
     const secrets = openSecrets(join(path, KEY));
     keepToOurselves(path, businesses);
@@ -75,9 +79,14 @@ export function openDataFolder(path: string, isShared = false): DataFolder {
     return { people, businesses, secrets, close };
   } catch (error) {
     release();
-    const reason = error instanceof Error ? error.message : error;
-    throw new StartError('DATA_FOLDER_UNREADABLE', `The data folder ${path} can't be read: ${reason}.`, error);
+    throw new StartError('DATA_FOLDER_UNREADABLE', `The data folder ${path} can't be read: ${reasonOf(error)}`, error);
   }
+}
+
+/** What the system says names the file. */
+function reasonOf(error: unknown): string {
+  const { code, message } = error as NodeJS.ErrnoException;
+  return `${message.replace(/\.$/, '')}.${code === 'EACCES' ? ' Give that to the user that runs the server.' : ''}`;
 }
 
 /** The same people and secrets for another thread of the server that holds the folder. */
@@ -111,13 +120,15 @@ function checkPeople(people: SqliteLike, businesses: string): void {
 
 /** A lock that the system itself gives up when the server dies, however it dies. */
 function lock(path: string): () => void {
-  const file = new Database(join(path, 'server.lock'));
+  let file: Database.Database | undefined;
   try {
+    file = new Database(join(path, 'server.lock'));
     file.exec('BEGIN EXCLUSIVE');
   } catch (error) {
-    file.close();
-    if ((error as { code?: string }).code === 'SQLITE_NOTADB') {
-      throw new StartError('DATA_FOLDER_UNREADABLE', `The file server.lock in ${path} is damaged. Delete it.`, error);
+    file?.close();
+    if ((error as { code?: string }).code !== 'SQLITE_BUSY') {
+      const sentence = `The file server.lock in ${path} is damaged or belongs to another user. End any server that uses the folder, and delete the file.`;
+      throw new StartError('DATA_FOLDER_UNREADABLE', sentence, error);
     }
     throw new StartError('DATA_FOLDER_IN_USE', `Another book server is using the data folder ${path}.`, error);
   }

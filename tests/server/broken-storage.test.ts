@@ -1,4 +1,16 @@
-import { access, copyFile, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import {
+  access,
+  copyFile,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  rmdir,
+  stat,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect } from 'vitest';
@@ -34,7 +46,13 @@ test('a book that is lost or damaged is named as that, and the other shops go on
 
   await server.restart(() => writeFile(join(folder, file), 'no book at all, but something quite different'));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'STORAGE_FAILED' });
-  await server.restart(() => rm(join(folder, file)));
+  // SQLite can't open this one at all, like a file of another owner.
+  await server.restart(async () => {
+    await rm(join(folder, file));
+    await mkdir(join(folder, file));
+  });
+  await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'STORAGE_FAILED' });
+  await server.restart(() => rmdir(join(folder, file)));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_MISSING' });
   server.pass({ minutes: 1 });
   expect(await login(neighbour)).toMatchObject({ user: { shop_name: 'Own shop' } });
