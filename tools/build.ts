@@ -82,7 +82,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
       plugins,
     }),
     bundle('public', sheets, look),
-    bundle('server', ['main.ts', ...routes], {
+    bundle('server', ['main.ts', 'clerk.ts', ...routes], {
       format: 'esm',
       splitting: true,
       packages: 'external',

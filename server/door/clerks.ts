@@ -71,7 +71,7 @@ const UNUSED_MS = 10 * 60_000;
 /** Between two that end before they can be asked. */
 const REST_MS = 1000;
 const MOST_KNOWN = 10_000;
-const CLOSING_MS = 30_000;
+const CLOSING_MS = 10_000;
 
 /** Processes that do one errand at a time each, so that whatever one does to its process is felt by nobody else. */
 export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
@@ -232,7 +232,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       const ended = [...clerks].map(({ child }) => new Promise((resolve) => child.once('exit', resolve)));
       // Each closes its books once it hears nothing more from here.
       for (const { child } of clerks) if (child.connected) child.disconnect();
-      const limit = setTimeout(() => [...clerks].map(({ child }) => child.kill('SIGKILL')), CLOSING_MS);
+      const limit = setTimeout(() => [...clerks].map((clerk) => end(clerk, 'the server is closing')), CLOSING_MS);
       await Promise.all(ended);
       clearTimeout(limit);
     },

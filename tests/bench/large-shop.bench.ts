@@ -57,7 +57,7 @@ test.for(
   };
 
   // As the server that people run: long reads of one page don't hold up what another asks for.
-  const program = `${inject('webRoot')}/../server/main.js`;
+  const program = `${inject('webRoot')}/../server/clerk.js`;
   const readingThread = () => new Worker(program, { argv: ['read'] });
   const { shop, close } = await openShop(await largeShop(times), { readingThread });
   ctx.onTestFinished(close);

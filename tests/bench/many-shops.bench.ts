@@ -1,10 +1,6 @@
-import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
-import { inject, onTestFinished, test } from 'vitest';
+import { test } from 'vitest';
+import { startBuiltServer } from '../browser/built-server.ts';
 import { clientOf } from '../server/harness.ts';
 import { openShop } from '../server/ledger/device.ts';
 import { median, timeOf } from './figures.ts';
@@ -12,21 +8,8 @@ import { median, timeOf } from './figures.ts';
 const SHOPS = 200;
 const ROUNDS = 9;
 
-/** The built server as it runs for a whole town, in a process of its own. */
-async function serve(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
-  const env = { ...process.env, ZARLEN_PORT: '0', ZARLEN_DATA: folder };
-  const server = spawn(process.execPath, [resolve(inject('webRoot'), '../server/main.js')], { env, stdio: 'pipe' });
-  onTestFinished(async () => {
-    if (server.kill()) await once(server, 'exit');
-    await rm(folder, { recursive: true });
-  });
-  const [line] = await once(server.stdout, 'data');
-  return String(/http:\/\/[^/]+/.exec(String(line))?.[0]);
-}
-
 test('the tills of many shops sell in the same moment', { timeout: 600_000 }, async ({ task }) => {
-  const url = await serve();
+  const { url } = await startBuiltServer();
   const tills: (() => Promise<unknown>)[] = [];
   for (let shop = 1; shop <= SHOPS; shop += 1) {
     const account = { email: `owner${shop}@shop.example`, password: 'a long password for the test' };

@@ -33,7 +33,9 @@ test('it prints its address, serves, and stops when asked to', async () => {
   expect(await once(program, 'exit')).toEqual([0, null]);
 });
 
-test('a damaged letter in one book ends the server only for a moment, and that book is set aside', async () => {
+test('a damaged letter in one book is felt by nobody else, and that book is set aside', {
+  timeout: 120_000,
+}, async () => {
   const program = await start();
   const [line] = await once(program.stdout, 'data');
   const signUp = async (name: string) => {
@@ -57,16 +59,13 @@ test('a damaged letter in one book ends the server only for a moment, and that b
     };
   };
   const [ali, sana, zoya] = [await signUp('Ali'), await signUp('Sana'), await signUp('Zoya')];
-  // The second is met by the thread for long reads.
   for (const [owner, change, path] of [
     [ali, 'UPDATE server_business SET name', '/auth/me'],
     [sana, 'UPDATE accounts SET name', '/backup'],
   ] as const) {
     expect((await owner.get(path)).status).toBe(200);
     owner.damage(change);
-    const again = once(program.stdout, 'data');
-    await expect(owner.get(path)).rejects.toThrow();
-    expect(addressIn(await again)).toBe(addressIn(line));
+    expect(await (await owner.get(path)).json()).toMatchObject({ code: 'TOO_MUCH_AT_ONCE' });
     expect(await (await owner.get(path)).json()).toMatchObject({ code: 'BOOK_DAMAGED' });
     expect(await (await zoya.get('/auth/me')).json()).toMatchObject({ shop_name: 'Zoya & sons' });
   }

@@ -1,0 +1,41 @@
+import { fileURLToPath } from 'node:url';
+import { isMainThread, Worker, workerData } from 'node:worker_threads';
+import { answerApart } from './http/apart.ts';
+import { ALL, listen } from './ledger/sync/listeners.ts';
+import { makeCopy } from './ledger/sync/make-copy.ts';
+import { DATA_FOLDER, PHONE_ORIGINS, sayWhatCanBeSaid } from './settings.ts';
+import { migrationsOf, readFamilies, startServer } from './start.ts';
+import { renewBook } from './store/up-to-date.ts';
+
+/**
+ * The program of a clerk, whom the door starts with a name: it has books open, and answers one request at a time. What takes minutes
+ * without anybody waiting for it, it does in a thread.
+ */
+const [, , nameOrTask = ''] = process.argv;
+const TASKS: Readonly<Record<string, () => unknown>> = {
+  copy: () => makeCopy(workerData),
+  renew: async () => renewBook(workerData, migrationsOf(await readFamilies())),
+  read: async () => answerApart((await readFamilies()).flatMap((family) => family.default)),
+};
+
+sayWhatCanBeSaid();
+if (isMainThread) await serve(nameOrTask);
+else await TASKS[nameOrTask]?.();
+
+async function serve(clerk: string): Promise<void> {
+  // Whoever presses Ctrl+C asks the door, and the door asks its clerks.
+  for (const end of ['SIGINT', 'SIGTERM'] as const) process.on(end, () => {});
+  const thread = (task: string) => (workerData: unknown) =>
+    new Worker(fileURLToPath(import.meta.url), { argv: [task], workerData });
+  const server = await startServer({
+    ...{ dataDir: DATA_FOLDER, phoneOrigins: PHONE_ORIGINS, clerk },
+    renewingThread: thread('renew'),
+    copies: { start: thread('copy') },
+  });
+  const stop = () => server.close().finally(() => process.exit(0));
+  process.once('disconnect', stop);
+  // It may be gone before this process has heard of it.
+  const tellDoor = (message: unknown) => process.send?.(message, undefined, undefined, (error) => error && stop());
+  listen(ALL, (news, tenantId) => tellDoor({ news, tenantId }));
+  tellDoor(new URL(server.url).port);
+}

@@ -1,0 +1,86 @@
+import { randomUUID } from 'node:crypto';
+import { connect, type Socket } from 'node:net';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { type Answer, clientOf } from '../server/harness.ts';
+import { openShop } from '../server/ledger/device.ts';
+import { startBuiltServer } from './built-server.ts';
+
+/** What happens to the process that works for one shop is felt by no other. It needs the processes of the built server. */
+
+let shops = 0;
+async function newShop(url: string) {
+  shops += 1;
+  const account = { email: `owner${shops}@shop.example`, password: 'a long password for the test' };
+  const address = { 'x-forwarded-for': `203.0.113.${shops}` };
+  const owner = clientOf(url, undefined, account);
+  await owner.post('/auth/signup', { ...account, shop_name: `Shop ${shops}` }, address);
+  const { rice, buyer } = await openShop(owner);
+  const saleOf = (id: string) => ({
+    id,
+    customer_id: buyer,
+    items: [{ product_id: rice, qty: '0.01', unit_price: '150' }],
+  });
+  return { owner, sell: (id: string = randomUUID()) => owner.post('/sales', saleOf(id), { 'idempotency-key': id }) };
+}
+
+/** Sells again and again, as a till does: what got no answer is sent once more. */
+async function sellMany(sell: (id: string) => Promise<Answer>, isOver: () => boolean) {
+  const sold: string[] = [];
+  let longest = 0;
+  while (!isOver()) {
+    const id = randomUUID();
+    const begun = performance.now();
+    while (
+      !(await sell(id).then(
+        () => true,
+        ({ status }) => status !== 503 && Promise.reject(status),
+      ))
+    )
+      await wait(20);
+    longest = Math.max(longest, performance.now() - begun);
+    sold.push(id);
+    await wait(20);
+  }
+  return { sold, longest };
+}
+
+test('whatever ends or stops the processes that keep the books, each sale is kept once', async () => {
+  const { url, clerks } = await startBuiltServer();
+  const all = await Promise.all([newShop(url), newShop(url)]);
+  let isOver = false;
+  const selling = all.map(({ sell }) => sellMany(sell, () => isOver));
+  for (let round = 0; round < 6; round += 1) {
+    await wait(700);
+    // One answers no more, as in a loop without an end.
+    for (const clerk of clerks().slice(0, 1)) process.kill(clerk, round === 1 ? 'SIGSTOP' : 'SIGKILL');
+    expect((await fetch(`${url}/healthz`)).status).toBe(200);
+  }
+  isOver = true;
+  for (const [at, { sold }] of (await Promise.all(selling)).entries()) {
+    const kept: Answer[] = await all[at]?.owner.get('/sales');
+    expect(kept.map(({ id }) => id).sort()).toEqual([...sold].sort());
+  }
+});
+
+test('requests that are never sent whole keep nobody waiting, neither colleagues nor whoever signs in there', async () => {
+  const { url } = await startBuiltServer();
+  const { owner, sell } = await newShop(url);
+  const { headers } = await owner.send('POST', '/auth/login', owner);
+  const cookie = headers.get('set-cookie')?.split(';')[0];
+  const lines: Socket[] = [];
+  for (const path of ['/api/sales', '/api/auth/login']) {
+    for (let sent = 0; sent < 300; sent += 1) {
+      const line = connect(Number(new URL(url).port), '127.0.0.1').on('error', () => {});
+      const head = [`POST ${path} HTTP/1.1`, 'host: shop', 'content-type: application/json', 'content-length: 500'];
+      line.write([...head, ...(path === '/api/sales' ? [`cookie: ${cookie}`] : []), '', '{"'].join('\r\n'));
+      lines.push(line);
+    }
+  }
+  await wait(500);
+  const begun = performance.now();
+  await sell();
+  await clientOf(url).post('/auth/login', owner);
+  expect(performance.now() - begun).toBeLessThan(10_000);
+  for (const line of lines) line.destroy();
+});
