@@ -110,8 +110,6 @@ export const isUnpaid = (text: string): boolean => UNPAID.test(text) && clauseOf
 /** "Change the rent to 40000", "kiraya 40000 kar do": a second one would be posted beside the first. */
 const TO_CHANGE =
   /^(?:please )?(?:change|correct|update|edit|fix|amend|modify|adjust|replace|delete|remove|reverse|void)\b|(?:\b(?:delete|remove|change|update|theek|thik|sahi|badal|khatam|hata)(?: kar)?|\d kar) (?:do|dein|den)$/;
-/** A smaller number counts cups or pieces, not money. */
-const FEW = 20;
 
 /** Goods that are returned. Even without a quantity that is no payment: "maal wapis kiya Ali ko 700". */
 const GOODS_BACK = /^(?=.*\b(?:maal|goods|saa?maa?n|sauda)\b).*\b(?:wapis|returned)\b/;
@@ -392,11 +390,6 @@ function paid(clause: Clause): Reading {
   const owned = [...phrasesOf(clause, 'of'), ...loose.filter(isPurpose)].map(withoutBill).filter(Boolean);
   const costs = [...phrasesOf(clause, 'for'), ...owned];
   const known = costs.filter(isPurpose);
-  // "Noor ko 2 chai di" may count cups.
-  const isCounted = clause.pieces.some(
-    (piece) => 'number' in piece && piece.words && isPurpose(piece.words) && Number(piece.number) < FEW,
-  );
-  if (isCounted && phrasesOf(clause, 'to').some((words) => personNamed(words) !== null)) return ASK_PURPOSE;
   // "Ali ko maal ke 5000 diye" pays what is owed to him.
   const isForGoods = people.length === 1 && known.length > 0 && known.every((words) => STOCK.test(words));
   if (known.length > 0 && !isForGoods) return spent(known, source);

@@ -4,6 +4,7 @@ import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
 import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { takenBy } from './bank-charge.ts';
+import { countsThings } from './counted-things.ts';
 import { namesOtherCurrency } from './currency-words.ts';
 import { folded } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
@@ -36,12 +37,14 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   const working = fromUrdu(activeVoice(spoken.text), chart).replace(/\s+/g, ' ').trim();
   if (!working) return { kind: null, amount: null, problems: ['Say or type the entry first.'] };
 
-  const { raw, amount } = readAmount(` ${working} `);
+  const { raw, amount: number } = readAmount(` ${working} `);
+  const isCount = number !== null && countsThings(folded(text), number, currency);
+  const amount = isCount ? null : number;
   const problems: Phrase[] = currencyProblems(spoken.text, currency);
   if (numbersIn(spoken.text).length > 1) problems.unshift(SEVERAL_NUMBERS);
   const isClear = problems.length === 0;
   if (amount === null)
-    problems.push(raw ? ['The amount "{words}" is not a positive number.', { words: raw }] : NO_AMOUNT);
+    problems.push(raw && !isCount ? ['The amount "{words}" is not a positive number.', { words: raw }] : NO_AMOUNT);
   else if (spoken.fromWords) {
     problems.push(['Heard "{words}" as {amount}. Check the amount.', { words: spoken.heard, amount }]);
   }
@@ -80,7 +83,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     (NO_VERB.test(spoken.text) || TRANSFER.test(reading.rest)) &&
     reading.match.find(movement.person, money);
   if (movement && !isOwn) {
-    const amount = isClear ? positive(movement.amount) : null;
+    const amount = isClear && !isCount ? positive(movement.amount) : null;
     return withPerson(movement, money, { ...head, amount: head.amount ?? amount });
   }
   return { ...head, ...(isOwn && movement.kind === 'payment' ? transfer(reading) : entryOf(reading)), problems };

@@ -5,6 +5,7 @@ import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { withoutCountedMoney } from './counted-money.ts';
+import { countsThings } from './counted-things.ts';
 import { moneyWords, namesOtherCurrency } from './currency-words.ts';
 import { lacksYear, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
@@ -16,7 +17,7 @@ import { readOther } from './other-command.ts';
 import { readAgreement } from './payroll-command.ts';
 import { readQuestion } from './question-command.ts';
 import { readReturn } from './return-command.ts';
-import { type Answer, DOUBTS, documentsIn, type Sentence } from './sentence.ts';
+import { type Answer, ASK_AMOUNT, DOUBTS, documentsIn, type Sentence } from './sentence.ts';
 import { someDayIn, withoutPeriod } from './some-day.ts';
 import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
@@ -109,6 +110,8 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
     readEvent({ original, text: withoutMoney(words), today, goods, assets: names?.assets }),
   );
   if (!answer || typeof answer === 'string') return answer;
+  const isGoods = answer.lines.some(({ quantity }) => quantity);
+  if (answer.total && !isGoods && countsThings(priced, answer.total, currency)) return ASK_AMOUNT;
   const payer = comesFrom(text, answer);
   if (payer && !isOwnBank(payer)) return ASK_DIRECTION;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';

@@ -1,0 +1,44 @@
+import { ownWords } from './currency-words.ts';
+import { BEFORE, BEHIND, JOINS, SILENT, VERBS } from './grammar-words.ts';
+import { isKnownParty, UNIT_WORDS } from './words.ts';
+
+/**
+ * Whether the amount that was read counts things instead: "2 months rent", "10 litre diesel", "3 bijli ke bill" and "shop 12" don't
+ * say what was paid. With a word for the currency beside it, a number is always money. Takes a folded sentence.
+ */
+export function countsThings(text: string, amount: string, currency: string): boolean {
+  const words = text.split(/,?\s+/);
+  const at = words.findIndex((word) => word.replaceAll(',', '') === amount);
+  const [before = '', next = ''] = [words[at - 1], words[at + 1]];
+  const money = new RegExp(String.raw`^(?:${ownWords(currency)}|rs|rupay)\.?$`);
+  if (at < 0 || money.test(before) || money.test(next)) return false;
+  const value = Number(amount);
+  if (MEASURE.test(next) || /^(?:no|number|#)\.?$/.test(before)) return true;
+  if (value >= MANY) return false;
+  const end = words.findIndex((word, place) => place > at && isLittle(word));
+  const named = words.slice(at + 1, end < 0 ? undefined : end);
+  const last = named.at(-1) ?? '';
+  if (PLACE.test(before) || [before, next, last].some((word) => COUNTABLE.test(word))) return true;
+  if (value >= FEW || named.length === 0 || isKnownParty(next)) return false;
+  // Nothing costs a few rupees. In other money "12 parking" is a price, and "12 tickets" isn't.
+  return value === 1 || /^(?:PKR|INR|)$/.test(currency) || (/[^is]s$/.test(last) && !IN_PLURAL.test(last));
+}
+
+/** Less than this is hardly a sum of rupees. */
+const FEW = 20;
+/** More than this is money, even before "workers" or "months". */
+const MANY = 100;
+const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|dozens?|dar[jz]an|درجن|pairs?|gallons?|units?)$`);
+const COUNTABLE =
+  /^(?:days?|weeks?|months?|years?|hours?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|ghant[aey]+|ghanton|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|گھنٹے|گھنٹوں|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$/;
+/** A number behind one of these is its name. */
+const PLACE = /^(?:shop|dukaa?n|دکان|room|kamr[aey]+|کمرہ|flat|plot|house|floor|unit|qist|قسط|install?ment)$/;
+/** English says these in the plural without counting them. */
+const IN_PLURAL =
+  /^(?:wages|salaries|groceries|snacks|fees|charges|expenses|utilities|repairs|supplies|refreshments|sweets|medicines|rates)$/;
+
+const LITTLE: readonly { has(word: string): boolean }[] = [
+  ...[BEFORE, BEHIND, VERBS, JOINS, SILENT],
+  new Set('cash naqd naqad naqdi bank online card easypaisa jazzcash'.split(' ')),
+];
+const isLittle = (word: string): boolean => LITTLE.some((words) => words.has(word));

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { readEntry } from '../../../public/shared/instructions/read-entry.ts';
+import { readInstruction } from '../../../public/shared/instructions/read-instruction.ts';
+
+/** What both readers, that of the server and that of the device, take for the sum. */
+function sumsIn(words: string, currency: string) {
+  const { command } = readInstruction(words, { today: '2026-12-28', currency });
+  return [command?.total ?? null, readEntry(words, [], currency).amount];
+}
+
+const COUNTS = {
+  PKR: `
+2 mahine ka kiraya diya
+kiraya 2 mahine ka diya
+do mahine ka kiraya diya
+paid 3 months rent
+paid rent for three months
+3 bijli ke bill diye
+paid 2 electricity bills cash
+1 gas cylinder bharwaya
+gas cylinder 2 cash
+10 litre diesel cash
+petrol 200 litre cash
+5 dozen eggs cash
+2 workers ko salary di
+paid 24 workers
+paid 30 days salary
+ali ko 1 mahine ki tankhwah di
+2 rickshaw ka kiraya diya
+2 chai mangwayi
+paid rent of shop 12
+room 5 ka kiraya diya
+bilal ne 2 cheque diye
+deposited 2 cheques in bank
+withdrew 2 times from bank
+borrowed 2 bags from ali
+ghar ke liye 2 kilo cheeni li
+دو مہینے کا کرایہ دیا
+3 بجلی کے بل دیے
+10 لیٹر ڈیزل نقد
+2 مزدوروں کو تنخواہ دی`,
+  GBP: `
+paid 3 months rent
+paid 2 parking tickets
+paid 1 electricity bill
+5 litres milk cash`,
+};
+
+const SUMS = {
+  PKR: `
+paid 5000 rent => 5000
+5000 mahine ka kiraya diya => 5000
+500 mazdoor ko diye => 500
+paid 9000 electricity bills => 9000
+paid 50 parking => 50
+chai 10 => 10
+paid Rs 2 parking => 2
+15 rupay parking diye => 15
+bilal ne 15 diye => 15
+بجلی کا بل 8500 ادا کیا => 8500`,
+  GBP: `
+paid 12 parking => 12
+8.50 lunch cash => 8.50
+paid 15 to Harris => 15
+paid 18 groceries cash => 18`,
+};
+
+const linesOf = (tables: Readonly<Record<string, string>>) =>
+  Object.entries(tables).flatMap(([currency, lines]) =>
+    lines
+      .trim()
+      .split('\n')
+      .map((line) => [line, currency] as const),
+  );
+
+test.each(linesOf(COUNTS))('a count is no sum of money: %s (%s)', (words, currency) => {
+  expect(sumsIn(words, currency)).toEqual([null, null]);
+});
+
+test.each(linesOf(SUMS))('%s (%s)', (line, currency) => {
+  const [words = '', sum] = line.split(' => ');
+  expect(sumsIn(words, currency)).toEqual([sum, sum]);
+});
