@@ -1,7 +1,7 @@
 import type { Books } from './books.ts';
 import { ALL, type History, NEVER, type Slip, TWICE } from './live.ts';
 import { PRICE } from './shop.ts';
-import { CAME, FOUND_FIRST, MATERIAL, OPENING, type Step } from './steps.ts';
+import { CAME, FOUND_FIRST, MADE, MATERIAL, OPENING, type Step } from './steps.ts';
 
 /**
  * What a shopkeeper wouldn't call wrong. Who enters the same goods in another order may sell other ones of them first, so their costs
@@ -88,8 +88,11 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
   // Where work or goods never were, other work may be borne by what is made of the order already, or wait for the rest.
   const { order, money } = typed?.terms ?? {};
   const isMade = !money || [TWICE, NEVER].includes(slip.field);
-  const isBetween = ({ no }: Step) => isGap && no > slip.backAfter && no <= slip.anewAfter;
-  const work = meant.steps.filter((step) => order && step.terms.order === order && (isMade || isBetween(step)));
+  // Of one day, nobody can tell which work was for the goods that were finished on it.
+  const madeOn = steps.filter(({ kind, terms }) => kind === MADE && terms.order === order).map(({ day }) => day);
+  const isAlike = ({ no, day }: Step) =>
+    isGap ? no > slip.backAfter && no <= slip.anewAfter : no > slip.anewAfter && madeOn.includes(day);
+  const work = meant.steps.filter((step) => order && step.terms.order === order && (isMade || isAlike(step)));
   const flour = pricesOf(meant).get('Flour')?.most ?? 0;
   const worthOf = ({ kind, terms }: Step) =>
     kind === MATERIAL ? 4 * Number(terms.few) * flour : Number(terms.money ?? 0);
@@ -113,7 +116,7 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
  * then is told that the goods go back to the shelf, and counts again.
  */
 export function isCountedSince({ steps }: History, { no, field, backAfter, anewAfter }: Slip): boolean {
-  const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place', 'seen'].includes(field);
+  const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place', 'seen', 'state'].includes(field);
   return steps.some((step) => {
     if (![OPENING, 'counted'].includes(step.kind) || step.terms.goods !== 'Tea') return false;
     const [isBack, isAnew] = [backAfter >= step.no, anewAfter >= step.no];

@@ -4,14 +4,14 @@ import { type Books, differences } from './books.ts';
 import { alikeFor, freedomOf, isCountedSince, whatNobodyPaid } from './fairness.ts';
 import { ALL, type History, live, NEVER, of, type Slip, TWICE } from './live.ts';
 import type { Shop } from './shop.ts';
-import { CLOSED, FIELDS, KINDS, MATERIAL, OPENING, ORDER, type Step, type Terms } from './steps.ts';
+import { CLOSED, FIELDS, KINDS, MADE, MATERIAL, OPENING, ORDER, type Step, type Terms } from './steps.ts';
 
 const MOST_STEPS = 10;
 const METHODS = ['FIFO', 'LIFO', 'WAC'];
 
 const TRADE = ['purchase', 'purchase', 'sale', 'sale', 'sale'];
 const CARE = ['customer return', 'supplier return', 'transfer', 'counted', 'found', 'broken', 'cost price typed'];
-const MAKING = [MATERIAL, 'labour on an order', 'part of an order made'];
+const MAKING = [MATERIAL, 'labour on an order', MADE];
 
 /** What happens in different weeks, and with what they begin. */
 const WEEKS = [

@@ -1,6 +1,6 @@
 import { NONE } from './histories.ts';
 import type { History, Slip } from './live.ts';
-import { CLOSED, MATERIAL, OPENING, ORDER, type Terms } from './steps.ts';
+import { CLOSED, MADE, MATERIAL, OPENING, ORDER, type Terms } from './steps.ts';
 
 /** Told as they happened: a kind, its day and its terms. */
 const historyOf = (method: string, ...steps: (readonly [string, string, Terms?])[]): History => ({
@@ -66,7 +66,7 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
       [ORDER, '03-12', { planned: '6', place: 'Shop' }],
       [MATERIAL, '03-13', { order: '2', few: '2' }],
       ['labour on an order', '03-14', { order: '2', money: '11' }],
-      ['part of an order made', '03-15', { order: '2', few: '1' }],
+      [MADE, '03-15', { order: '2', few: '1' }],
     ),
     { no: 4, field: 'money', backAfter: 5, anewAfter: 5, anewFirst: false },
   ],
@@ -76,7 +76,7 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
       method,
       [ORDER, '03-02', { planned: '4', place: 'Shop' }],
       ['labour on an order', '03-11', { order: '1', money: '11' }],
-      ['part of an order made', '03-20', { order: '1', few: '2' }],
+      [MADE, '03-20', { order: '1', few: '2' }],
       ['labour on an order', '03-20', { order: '1', money: '44' }],
     ),
     { no: 2, field: 'day', backAfter: 3, anewAfter: 3, anewFirst: true },

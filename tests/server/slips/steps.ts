@@ -33,7 +33,7 @@ const earlier = (kind: string): Field => ({
   },
 });
 
-export const [ORDER, MATERIAL] = ['order begun', 'material of an order'];
+export const [ORDER, MATERIAL, MADE] = ['order begun', 'material of an order', 'part of an order made'];
 
 export const FIELDS: Readonly<Record<string, Field>> = {
   goods: {
@@ -314,7 +314,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       return { id: journal_entry_id };
     },
   },
-  'part of an order made': {
+  [MADE]: {
     fields: 'order few',
     back: '/production-completions',
     post: ({ owner }, { order, few: quantity }, completed_date, idOf) =>
