@@ -56,7 +56,7 @@ export const tillMarkup = ({ today, due, links, mayAdd }: TillTerms) =>
             aria-label="Search products" placeholder="Search item or scan barcode…" data-no-voice />
           <button type="button" class="icon-btn" id="posCamBtn" data-scan title="Scan" aria-label="Scan">${safeHtml(icons.scan)}</button>
         </div>
-        <div class="tabs" data-categories hidden></div>
+        <div class="tabs" data-categories>${safeHtml(categoryTab('', inMarkup('All'), true))}</div>
         <div class="pgrid" data-tiles aria-busy="true">${safeHtml(COMING_GOODS)}</div>
         ${safeHtml(mayAdd ? newItem() : '')}
       </fieldset>

@@ -1,6 +1,6 @@
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { oneStop } from '../../core/one-stop.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { ownText } from '../../core/phrases.ts';
 import { writeList } from '../../core/write-list.ts';
 import { debounce } from '../../core.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -156,10 +156,9 @@ export function createTiles(
       show(text, found);
     },
     offerCategories(categories) {
-      const tabs = part(page, '[data-categories]');
       const names = categories.map(({ id, name }) => categoryTab(id, ownText(name), false));
-      tabs.innerHTML = categoryTab('', inMarkup('All'), true) + names.join('');
-      tabs.hidden = categories.length === 0;
+      // Beside the one that stands there from the start: a line that comes later would move the goods under the finger.
+      part(page, '[data-categories]').insertAdjacentHTML('beforeend', names.join(''));
     },
     focusFirst: () => tiles.querySelector<HTMLElement>('.prod:not([aria-disabled])')?.focus(),
   };
