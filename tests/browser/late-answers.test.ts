@@ -102,8 +102,10 @@ test('the owner’s till: a sale waits for the new item that is being entered, a
     .toBe(true);
   await type(till, '380');
   await till.keyboard.press('Enter');
+  // Who presses too soon types the cash while the press waits for the item.
+  await till.locator('#posComplete').click();
   await tender.click();
-  await type(till, '1000');
+  await till.keyboard.type('1000', { delay: 400 });
   expect(await tender.inputValue()).toBe('1000');
   await till.locator('#posComplete').click();
   await till.getByText('Sale complete').waitFor();

@@ -1,4 +1,5 @@
 import { showWork } from '../../../core/busy-button.ts';
+import { personsPlace } from '../../../core/persons-place.ts';
 import { awaitsBusiness } from '../../../local/goods-ahead.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
@@ -25,12 +26,14 @@ const SHOWN_AFTER_MS = 400;
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
   const button = $('#posComplete');
-  const checks = createSaleChecks(shell);
+  let place = personsPlace();
+  const checks = createSaleChecks(shell, () => place);
   /** The last press, while it waits until the device book can post. */
   let waiting: object | undefined;
 
   button?.addEventListener('click', () => {
     shell.tap();
+    place = personsPlace();
     withdrawRefusal(shell);
     const press = {};
     waiting = press;

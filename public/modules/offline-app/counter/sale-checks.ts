@@ -1,3 +1,4 @@
+import { type PersonsPlace, personsPlace } from '../../../core/persons-place.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
@@ -32,9 +33,9 @@ export function withdrawRefusal(shell: Shell): void {
 }
 
 /** Says why the bill isn't sold. What stands beside the button already is pointed at: said once more, it would cover itself. */
-function refuse(shell: Shell, phrase: Phrase): false {
+function refuseFrom(place: PersonsPlace, shell: Shell, phrase: Phrase): false {
   const warnings = shell.$('#posPayWarn');
-  if (warnings?.textContent?.includes(say(phrase))) warnings.focus();
+  if (warnings?.textContent?.includes(say(phrase))) place.leadTo(warnings);
   else {
     shell.toast(phrase);
     refusals.set(shell, phrase);
@@ -42,24 +43,26 @@ function refuse(shell: Shell, phrase: Phrase): false {
   return false;
 }
 
-export const refusePosting = (shell: Shell, reason: string): false =>
-  refuse(shell, ['Sale was not posted: {reason}', { reason }]);
+export const refusePosting = (shell: Shell, reason: string, place = personsPlace()): false =>
+  refuseFrom(place, shell, ['Sale was not posted: {reason}', { reason }]);
 
-export function createSaleChecks(shell: Shell): SaleChecks {
+/** `pressedAt`: where the person was when they pressed. A press may wait, and they type the cash meanwhile. */
+export function createSaleChecks(shell: Shell, pressedAt: () => PersonsPlace): SaleChecks {
   const { $, S, COUNTER_STATE: bill } = shell;
+  const refuse = (phrase: Phrase) => refuseFrom(pressedAt(), shell, phrase);
 
   function readyBill(): Quote | null {
     const refusal = shell.counterPaymentRefusal() ?? shell.counterDiscountRefusal();
     if (refusal) {
-      refuse(shell, refusal);
+      refuse(refusal);
       return null;
     }
     try {
       const quote = shell.calc();
       if (bill.cart.length > 0) return isAsTold(quote) && isPaid(quote) ? quote : null;
-      refuse(shell, 'Add at least one item');
+      refuse('Add at least one item');
     } catch (error) {
-      refuse(shell, reasonOf(error, 'The total can’t be worked out. Check the prices and the discount.'));
+      refuse(reasonOf(error, 'The total can’t be worked out. Check the prices and the discount.'));
     }
     return null;
   }
@@ -78,8 +81,8 @@ export function createSaleChecks(shell: Shell): SaleChecks {
     if (bill.pay !== 'cash' || (handed !== null && handed >= totalMinor)) return true;
     shell.posPayWarnOnly();
     // On a phone the focus goes to the buttons with usual amounts: in the field it would open the keyboard, which covers them.
-    if (bill.tender) $('#posPayWarn')?.focus();
-    else $(isNarrow() ? '#posQuickCash > button' : '#posTender')?.focus();
+    const question = isNarrow() ? '#posQuickCash > button' : '#posTender';
+    pressedAt().leadTo($(bill.tender ? '#posPayWarn' : question));
     return false;
   }
 
@@ -88,22 +91,19 @@ export function createSaleChecks(shell: Shell): SaleChecks {
     try {
       const credit = shell.posCreditState(totalMinor);
       const refusal = posMoney.refusal(credit, shell.isCounterRole());
-      if (refusal) return refuse(shell, refusal);
+      if (refusal) return refuse(refusal);
       if (credit.over) shell.toast(OVER_LIMIT);
       return true;
     } catch (error) {
-      return refuse(
-        shell,
-        reasonOf(error, 'It isn’t known what this customer owes. Take payment, or try again online'),
-      );
+      return refuse(reasonOf(error, 'It isn’t known what this customer owes. Take payment, or try again online'));
     }
   }
 
   function isAllowed(quote: Quote): boolean {
     const refusal = shell.counterSaleRefusal(quote);
-    if (refusal) return refusePosting(shell, say(refusal));
+    if (refusal) return refusePosting(shell, say(refusal), pressedAt());
     const isKnown = bill.cart.every(({ c }) => isOnServer(shell.item(c)));
-    return isKnown || refusePosting(shell, shell.saleRefusalText('product-not-yet-on-server'));
+    return isKnown || refusePosting(shell, shell.saleRefusalText('product-not-yet-on-server'), pressedAt());
   }
 
   function mayBePostedToday(): boolean {
@@ -113,7 +113,7 @@ export function createSaleChecks(shell: Shell): SaleChecks {
     // Somebody may have settled the problem on another device. With the new rules, the next press sells.
     if (S.online) attempt(() => shell.callIfThere('learnServerTaxRate'));
     shell.posPayWarnOnly();
-    return refuse(shell, problemPhrase(problem));
+    return refuse(problemPhrase(problem));
   }
 
   return {
