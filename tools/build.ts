@@ -1,9 +1,9 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { createContext, runInContext } from 'node:vm';
 import * as esbuild from 'esbuild';
 import { version } from '../package.json';
-import { digest, type Files, list, writeTree } from './build/files.ts';
+import { digest, type Files, list, writeTrees } from './build/files.ts';
 import { NOTICES, writeNotices } from './build/notices.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
 import { quickTexts } from './build/quick-texts.ts';
@@ -24,6 +24,8 @@ export interface BuildOptions {
   /** Readable code, pages that reload on a change, and no offline copy in the way. */
   dev?: boolean;
 }
+
+const RELEASE = 'release.json';
 
 /** Files of packages that pages fetch by their address. */
 const vendored = {
@@ -108,10 +110,12 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   for (const [path, content] of await buildWorker(kept, release)) files.set(path, content);
   if (dev) await addDevelopment(files, pages, release);
   for (const [path, html] of pages) files.set(path, Buffer.from(stamp(html, release)));
-  const serverChanged = await writeTree(join(outDir, 'server'), server.files);
-  await writeTree(join(outDir, 'public'), files, await chunksInUse(outDir, release));
-  // Last: a running server takes up the new release when this file changes.
-  await writeFile(join(outDir, 'release.json'), `${JSON.stringify({ release })}\n`);
+  const [serverChanged] = await writeTrees(
+    { folder: join(outDir, 'server'), files: server.files },
+    { folder: join(outDir, 'public'), files, keeps: await chunksInUse(outDir, release) },
+    // Last: a running server takes up the new release when this file changes.
+    { folder: outDir, files: new Map([[RELEASE, Buffer.from(`${JSON.stringify({ release })}\n`)]]), keeps: () => true },
+  );
   return { release, outDir, serverChanged };
 }
 
@@ -121,7 +125,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
  */
 async function chunksInUse(outDir: string, release: string): Promise<(path: string) => boolean> {
   const read = async (path: string) => JSON.parse(await readFile(join(outDir, path), 'utf8').catch(() => '{}'));
-  const isAgain = (await read('release.json')).release === release;
+  const isAgain = (await read(RELEASE)).release === release;
   const last = new Set(isAgain ? [] : Object.values(await read('public/sw-assets.json')));
   return (path) => path.startsWith('chunks/') && (isAgain || last.has(`/${path}`));
 }

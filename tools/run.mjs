@@ -3,7 +3,8 @@
 
 const oldest = [20, 19];
 
-run(process.argv[2], process.argv.slice(3)).catch((error) => {
+run(process.argv[2], process.argv.slice(3)).catch(async (error) => {
+  if (await startsFinished(error)) return;
   // A message for the person comes alone, what doesn't compile has been shown, and the unforeseen brings its stack.
   if (error.name === 'PlainError') console.error(error.message);
   else if (!error.errors) console.error(error);
@@ -17,15 +18,14 @@ async function run(command, args) {
   }
 
   const { fileURLToPath } = await import('node:url');
-  const { mkdir, rm } = await import('node:fs/promises');
+  const { mkdir, rm, writeFile } = await import('node:fs/promises');
   process.chdir(fileURLToPath(new URL('..', import.meta.url)));
   if (!(await isInstalled())) await install();
 
   const { build } = await import('esbuild');
   const folder = 'node_modules/.cache/zarlen';
   const outfile = `${folder}/${command}-${process.pid}.mjs`;
-  await mkdir(folder, { recursive: true });
-  await build({
+  const { outputFiles } = await build({
     entryPoints: [`./tools/${command}.ts`],
     outfile,
     bundle: true,
@@ -34,11 +34,30 @@ async function run(command, args) {
     format: 'esm',
     sourcemap: 'inline',
     logLevel: 'warning',
+    write: false,
   });
+  await mkdir(folder, { recursive: true });
   process.setSourceMapsEnabled(true);
-  const loaded = import(new URL(`../${outfile}`, import.meta.url).href);
+  const loaded = writeFile(outfile, outputFiles[0].contents).then(
+    () => import(new URL(`../${outfile}`, import.meta.url).href),
+  );
   const { default: main } = await loaded.finally(() => rm(outfile, { force: true }));
   await main(args);
+}
+
+/**
+ * Starts the server of the last build if the system refuses to write another, as on a full disk: after a power cut the shops would
+ * wait until somebody comes. Says whether there is one.
+ */
+async function startsFinished({ syscall, message }) {
+  const { existsSync } = await import('node:fs');
+  const server = new URL('../dist/server/main.js', import.meta.url);
+  if (process.argv[2] !== 'start' || !syscall || !existsSync(server)) return false;
+  console.error(`Nothing new can be built (${message}). The last build starts.`);
+  const { stop } = await import('esbuild');
+  await stop();
+  await import(server.href);
+  return true;
 }
 
 /** Whether every package of the lock file lies in node_modules in its version. */

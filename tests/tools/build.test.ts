@@ -1,8 +1,8 @@
 import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { list, writeTree } from '../../tools/build/files.ts';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { list, writeTrees } from '../../tools/build/files.ts';
 import { build } from '../../tools/build.ts';
 
 /** What an earlier build left in the folder: a chunk of the last release, and one of the release before. */
@@ -15,10 +15,8 @@ const read = (path: string) => readFile(join(outDir, 'public', path), 'utf8');
 beforeAll(async () => {
   outDir = await mkdtemp(join(tmpdir(), 'zarlen-build-'));
   const site = { 'sw-assets.json': '["/chunks/last.js","/last.js"]', 'last.js': '', ...LAST_CHUNKS };
-  await writeTree(
-    join(outDir, 'public'),
-    new Map(Object.entries(site).map(([path, text]) => [path, Buffer.from(text)])),
-  );
+  const files = new Map(Object.entries(site).map(([path, text]) => [path, Buffer.from(text)]));
+  await writeTrees({ folder: join(outDir, 'public'), files });
   await writeFile(join(outDir, 'release.json'), '{"release":"last"}');
   ({ release } = await build({ outDir }));
 });
@@ -30,6 +28,18 @@ test('the same sources are the same release', async () => {
   // A page that was open before the update goes on, also after one more start.
   const files = await list(join(outDir, 'public'), /(last|older)\.js$/);
   expect(files).toEqual(['chunks/last.js']);
+});
+
+test('a build that the disk refuses leaves the last one whole', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-last-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const laying = (text: string, ...paths: string[]) =>
+    writeTrees({ folder, files: new Map(paths.map((path) => [path, Buffer.from(text)])) });
+  await laying('last', 'main.js', 'chunks');
+  // There is a file where the folder should be.
+  await expect(laying('next', 'main.js', 'chunks/next.js')).rejects.toThrow();
+  expect(await list(folder)).toEqual(['chunks', 'main.js']);
+  expect(await readFile(join(folder, 'main.js'), 'utf8')).toBe('last');
 });
 
 test('pages name only code that was built, each with the release', async () => {

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 
 /** Path below a folder, with slashes → content. */
@@ -18,21 +18,42 @@ export async function list(folder: string, matching = /./): Promise<string[]> {
     .sort();
 }
 
-/** Makes a folder hold these files and no others but those to keep, and says whether that changed anything. */
-export async function writeTree(folder: string, files: Files, keeps: (path: string) => boolean = () => false) {
-  let changed = false;
-  for (const [path, content] of files) {
-    const target = join(folder, path);
-    const present = await readFile(target).catch(() => undefined);
-    if (present?.equals(content)) continue;
-    await mkdir(dirname(target), { recursive: true });
-    await writeFile(target, content);
-    changed = true;
+export interface Tree {
+  readonly folder: string;
+  readonly files: Files;
+  /** Which other files stay. */
+  readonly keeps?: (path: string) => boolean;
+}
+
+/**
+ * Makes folders hold these files, one after the other, and says of each whether that changed anything. All that is new is written
+ * before the first of the old files goes: on a full disk they stay as they are.
+ */
+export async function writeTrees(...trees: readonly Tree[]): Promise<boolean[]> {
+  const written: string[] = [];
+  const beside = (target: string) => `${target}.new`;
+  try {
+    for (const { folder, files } of trees) {
+      for (const [path, content] of files) {
+        const target = join(folder, path);
+        const present = await readFile(target).catch(() => undefined);
+        if (present?.equals(content)) continue;
+        await mkdir(dirname(target), { recursive: true });
+        written.push(target);
+        await writeFile(beside(target), content);
+      }
+    }
+  } catch (error) {
+    for (const target of written) await rm(beside(target), { force: true });
+    throw error;
   }
-  for (const path of await list(folder)) {
-    if (files.has(path) || keeps(path)) continue;
-    await rm(join(folder, path));
-    changed = true;
+  const changed: boolean[] = [];
+  for (const { folder, files, keeps } of trees) {
+    const own = written.filter((target) => files.has(relative(folder, target).replaceAll(sep, '/')));
+    for (const target of own) await rename(beside(target), target);
+    const others = (await list(folder)).filter((path) => !files.has(path) && !keeps?.(path));
+    for (const path of others) await rm(join(folder, path));
+    changed.push(own.length + others.length > 0);
   }
   return changed;
 }
