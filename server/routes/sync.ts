@@ -12,7 +12,7 @@ import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { headOf } from '../ledger/feed.ts';
-import { enteredAgain, goOnBehind, lastNumbers, noteEnteredAgain } from '../ledger/sync/after-restore.ts';
+import { enteredAgain, goOnBehind, lastNumbers, noteEnteredAgain, putBackAt } from '../ledger/sync/after-restore.ts';
 import {
   conflictStats,
   datedToday,
@@ -219,6 +219,7 @@ export default defineRoutes(
     server_seq: headOf(call),
     // A device whose book is of a later release learns by it that the server went back.
     schema_version: LOCAL_SCHEMA_VERSION,
+    put_back_at: putBackAt(call),
   })),
 
   get(

@@ -231,6 +231,7 @@ test('what an old copy lacks is listed whole on every device until somebody has 
   const sell = (customer_id: string) =>
     owner.post('/sales', { customer_id, items: [{ product_id: rice, qty: '2', unit_price: '150' }] });
   await sell(buyer);
+  const cashier = await server.hire(owner, 'cashier');
   const devices = [await shop.open(), await shop.open({ width: 360 })];
   for (const device of devices) await opened(device);
   const putBack = await copyFolder(server);
@@ -259,9 +260,15 @@ test('what an old copy lacks is listed whole on every device until somebody has 
         ),
       ]);
   }
+  const till = await shop.open({ as: cashier });
+  await till.getByText('ask there before you enter anything again').waitFor();
   const again = await owner.post('/customers', { name: 'came after the copy' });
   expect((await sell(again.id)).invoice_no).toBe('INV-000003');
   const [first, second] = devices;
+  await first?.waitForFunction(() => D?.invoices.some(({ no }) => no === 'INV-000003'));
+  await first?.evaluate(() => ZarlenOpeningBooks?.go?.('dashboard'));
+  await first?.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await first?.getByText('Perhaps entered already: INV-000003').waitFor();
   await first?.locator('#keptList li', { hasText: 'Sale' }).getByRole('button', { name: 'It’s entered' }).click();
   for (const device of [first, second]) {
     await device?.waitForFunction(() => D?.customers.some(({ n }) => n === 'came after the copy'));

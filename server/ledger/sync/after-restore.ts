@@ -39,3 +39,9 @@ export const enteredAgain = ({ book }: Pick<LedgerCall, 'book'>): string[] =>
 /** Call it once the books were cleared, and their new life has begun. */
 export const missNothing = (call: Pick<LedgerCall, 'book' | 'now'>): void =>
   noteEnteredAgain(call, [clearedIn(dataEpoch(call))]);
+
+/** When a device found that the data folder had been put back to an earlier day: `checkPast` names the new epoch after that second. */
+export function putBackAt(call: Pick<LedgerCall, 'book'>): string | null {
+  const epoch = dataEpoch(call);
+  return epoch > 1e9 && !enteredAgain(call).includes(clearedIn(epoch)) ? new Date(epoch * 1000).toISOString() : null;
+}

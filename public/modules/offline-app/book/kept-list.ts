@@ -23,6 +23,8 @@ export interface KeptRow {
   readonly named?: string | undefined;
   /** In the words by which somebody enters it again: the file beside the list is for programs. */
   readonly markup: TrustedMarkup;
+  /** The document, where the old book told it whole. */
+  readonly told?: ToldDocument;
 }
 
 /** Each thing once, the latest first, but for what is `settled`. */
@@ -58,14 +60,54 @@ export function stillMissing(rows: readonly KeptRow[], { customers, suppliers, i
 
 type Named = Pick<ShellBook, 'customers' | 'suppliers' | 'items'>;
 
+/**
+ * The numbers of documents that somebody has entered since and that have the same goods, amount and customer, by the ids of the rows:
+ * perhaps that is the same thing again, and only a person knows. `latest` are those of the open book, `old` those of before.
+ */
+export function enteredAlike(
+  rows: readonly KeptRow[],
+  latest: readonly ToldDocument[],
+  old: readonly ToldDocument[],
+): ReadonlyMap<string, string> {
+  const known = new Set(old.map(({ id }) => id));
+  const closed = new Set<string>();
+  const since = new Map<string, string[]>();
+  for (const document of latest) {
+    // What comes before one that was known is older than that.
+    if (known.has(document.id)) closed.add(document.kind);
+    if (closed.has(document.kind)) continue;
+    const content = contentOf(document);
+    const number = receiptNumberIn(document.notes) ?? document.number ?? fmt.date(document.day);
+    since.set(content, [number, ...(since.get(content) ?? [])]);
+  }
+  const found = new Map<string, string>();
+  for (const { id, told } of [...rows].reverse()) {
+    const number = told && since.get(contentOf(told))?.shift();
+    if (number) found.set(id, number);
+  }
+  return found;
+}
+
+const contentOf = ({ kind, party, total, items, accounts }: ToldDocument): string =>
+  JSON.stringify([
+    kind,
+    nameKey(party),
+    total ?? accounts.map(({ amount }) => amount).sort(),
+    items.map(({ name, qty }) => `${qty} ${nameKey(name)}`).sort(),
+  ]);
+
 /** Empty when there is nothing. */
-export function keptListMarkup(rows: readonly KeptRow[]): string {
+export function keptListMarkup(rows: readonly KeptRow[], alike: ReadonlyMap<string, string>): string {
   if (rows.length === 0) return '';
+  const like = (id: string) => {
+    const number = alike.get(id);
+    return number ? html` <b>${inMarkup(['Perhaps entered already: {number}', { number }])}</b>` : '';
+  };
   const done = (id: string) =>
     html`<button type="button" class="btn btn--sm" data-entered="${id}">${inMarkup('It’s entered')}</button>`;
   return html`<p>${inMarkup('These records are not in the server’s books. Enter again what is still missing there.')}
     ${inMarkup('Then press the button beside it: it leaves this list on every device.')}</p>
-    <ul>${safeHtml(rows.map(({ id, markup }) => html`<li>${markup} ${safeHtml(done(id))}</li>`).join(''))}</ul>`;
+    <ul class="offline-changes__list">${safeHtml(rows.map(({ id, markup }) => html`<li><span class="offline-changes__what">${markup}${safeHtml(like(id))}</span> ${safeHtml(done(id))}</li>`).join(''))}</ul>`;
 }
 
 const KINDS: Readonly<Record<string, string>> = {
@@ -114,7 +156,7 @@ function rowsOf(record: QuarantineRecord, missing: readonly string[]): KeptRow[]
       const { path, body } = parsed(value);
       return { id: String(fieldsOf(body).id), markup: rowOf(String(path), sentFacts(fieldsOf(body), nameOf)) };
     }),
-    ...told.map((document) => ({ id: document.id, markup: rowOf(document.kind, toldFacts(document)) })),
+    ...told.map((document) => ({ id: document.id, markup: rowOf(document.kind, toldFacts(document)), told: document })),
   ];
 }
 

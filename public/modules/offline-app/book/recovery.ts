@@ -5,6 +5,7 @@ import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { saveKeptRecords } from '../../../services/book/device-rebuild/kept-records-file.ts';
 import type { KeptRecordEntry } from '../../../services/book/device-rebuild/quarantine.ts';
 import { RebuildError } from '../../../services/book/device-rebuild/rebuild-error.ts';
+import { toldDocuments } from '../../../services/book/device-rebuild/told-documents.ts';
 import type { RebuildSummary } from '../../../services/book/device-rebuild.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
@@ -14,7 +15,7 @@ import { onRelease } from '../../../shared/release-events.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
-import { type KeptRow, keptListMarkup, keptRows, stillMissing } from './kept-list.ts';
+import { enteredAlike, type KeptRow, keptListMarkup, keptRows, stillMissing } from './kept-list.ts';
 
 /**
  * The screen that covers the shell while this device needs a rebuild, and the file of the kept records. The sync screen
@@ -111,13 +112,16 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
       if (!owner.holds()) return;
       settled = new Set(Array.isArray(answer.entered) ? answer.entered.map(String) : []);
     }
-    showKept(stillMissing(keptRows(records, settled), shell.D));
+    const rows = stillMissing(keptRows(records, settled), shell.D);
+    const old = records.flatMap(({ record }) => record?.documents ?? []);
+    const book = rows.length > 0 && old.length > 0 ? globalThis.__ZARLEN_V6_LOCAL__ : undefined;
+    showKept(rows, book ? enteredAlike(rows, toldDocuments(book.raw()), old) : undefined);
   }
 
-  function showKept(rows: readonly KeptRow[]): void {
+  function showKept(rows: readonly KeptRow[], alike: ReadonlyMap<string, string> = new Map()): void {
     const list = $('#keptList');
     if (list) {
-      list.innerHTML = keptListMarkup(rows);
+      list.innerHTML = keptListMarkup(rows, alike);
       list.hidden = rows.length === 0;
     }
     if (toEnter === rows.length) return;

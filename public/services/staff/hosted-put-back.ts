@@ -1,0 +1,29 @@
+import { isRecord } from '../../../packages/shared/record.ts';
+import { element } from '../../core/element.ts';
+import { fmt } from '../../core/fmt.ts';
+import { tell } from '../../core/phrases.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { get } from '../api.ts';
+import { hosted } from './hosted-frame.ts';
+
+/** Until then everybody has been at work. */
+const TOLD_FOR_MS = 2 * 86_400_000;
+
+/**
+ * Says above the pages of the staff that the server's books were put back to an earlier day: what they entered is gone from there, and
+ * only the owner's device lists it.
+ */
+export async function tellPutBack({ clock }: Pick<Platform, 'clock'>): Promise<void> {
+  document.getElementById('putBack')?.remove();
+  const owner = businessOwner();
+  const status = await get('/sync/status');
+  const moment = isRecord(status) ? Date.parse(String(status.put_back_at)) : Number.NaN;
+  if (!owner.holds() || !(clock.now() - moment < TOLD_FOR_MS)) return;
+  const note = element('p', { id: 'putBack', class: 'note warn', role: 'status' });
+  tell(note, [
+    'The books on the server were put back to an earlier state on {moment}. What was entered in between is missing. The owner’s device lists it under Sync & Backup: ask there before you enter anything again.',
+    { moment: fmt.moment(new Date(moment).toISOString()) },
+  ]);
+  hosted('view')?.before(note);
+}
