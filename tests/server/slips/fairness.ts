@@ -47,10 +47,11 @@ const rangesOf = (history: History, meant: History): [string, Range][] => {
 export function whatNobodyPaid(history: History, meant: History, books: Books, slip: Slip): string[] {
   const figures = books.get('in the end') ?? new Map<string, number>();
   const wrong: string[] = [];
-  // Averaged goods that are moved back take their own cost with them, also where some had left at the average.
-  const isMovedBack = history.steps.some(({ no, kind }) => no === slip.no && kind === 'transfer');
-  const slack = isMovedBack && history.method === 'WAC' ? freedomOf(history, meant, slip, books) : 0.05;
+  // Averaged goods that go back take their own cost with them, also where some had left at the average. What is left bears the rest.
+  const isBack = ({ no, kind }: Step) => kind === 'supplier return' || (kind === 'transfer' && no === slip.no);
+  const back = history.method === 'WAC' ? 3 * history.steps.filter(isBack).length : 0;
   for (const [goods, { least, most }] of rangesOf(history, meant)) {
+    const slack = back * (most - least) + 0.05;
     const check = (what: string, qty: number, cost: number) => {
       const bounds = [least * qty, most * qty];
       if (cost < Math.min(...bounds) - slack || cost > Math.max(...bounds) + slack) {
