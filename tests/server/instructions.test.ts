@@ -385,3 +385,36 @@ test('a pack or a weight counts as what the product is counted in, and a price i
   const each = await prepare(owner, open.command, { price: '100' });
   expect(each.draft).toMatchObject({ lines: [{ quantity: '4', unit_price: '100' }], paid: '400.00' });
 });
+
+test('a pack is no kilo, and a dozen no piece: where a quantity may be either, it is asked', async ({ server }) => {
+  const owner = await server.signUp();
+  const prices = { purchase_price: '60', selling_price: '100', min_stock: '0' };
+  const opening = { opening_qty: '200', opening_date: '2026-03-01' };
+  const names = ['Atta 20kg', 'Ghee 1 kg', 'Eggs, one dozen', 'Pens 10 pcs', 'Soap'];
+  const goods = names.map((name) => ({ name, ...prices, ...opening }));
+  const buns = { name: 'Buns', unit: 'dozen', ...prices, ...opening };
+  await owner.post('/products/bulk-import', { products: [...goods, buns] });
+  for (const [text, expected] of [
+    ['sold 20kg atta cash', 'pack of its own size'],
+    ['20 kg atta damaged', 'pack of its own size'],
+    ['sold 3 atta cash', '3'],
+    ['sold 2 kg ghee cash', '2'],
+    ['sold 500 gram ghee cash', 'pack of its own size'],
+    ['sold 2 dozen eggs cash', '2'],
+    ['2 darjan eggs toot gaye', '-2'],
+    ['sold half dozen eggs cash', '0.5'],
+    ['sold 24 pieces eggs cash', '2'],
+    ['sold 24 eggs cash', 'counted in dozens'],
+    ['sold 2 dozen buns cash', '2'],
+    ['sold 12 buns cash', 'counted in dozens'],
+    ['sold 20 pcs pens cash', 'pack of its own size'],
+    ['sold 2 pens cash', '2'],
+    ['sold 2 dozen soap cash', 'what the product is counted in'],
+    ['sold 5 soap cash', '5'],
+  ] as const) {
+    const { command } = await owner.post('/ai-entry/commands', { text });
+    const { draft, requirements } = await prepare(owner, command);
+    const [line] = draft?.lines ?? draft?.items ?? [];
+    expect(line?.quantity ?? line?.qty_delta ?? requirements.join(), text).toContain(expected);
+  }
+});

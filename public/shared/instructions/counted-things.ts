@@ -28,7 +28,7 @@ export function countsThings(text: string, amount: string, currency: string): bo
 const FEW = 20;
 /** More than this is money, even before "workers" or "months". */
 const MANY = 100;
-const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|dozens?|dar[jz]an|درجن|pairs?|gallons?|units?)$`);
+const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|pairs?|gallons?|units?)$`);
 const COUNTABLE =
   /^(?:days?|weeks?|months?|years?|hours?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|ghant[aey]+|ghanton|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|گھنٹے|گھنٹوں|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$/;
 /** A number behind one of these is its name. */

@@ -49,7 +49,7 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
     else if (mark === '@') return ASK_PRICE;
     else if (!item) bare.push(number);
     else if (PART.test(item)) return ASK_PART;
-    else if (DOZEN.test(item)) return 'Say how many pieces.';
+    else if (SEVERAL.test(words)) return 'Say how many pieces.';
     else
       lines.push({ ...blankCommandLine(), item_name: asGiven(original, item), quantity: `${number} ${unit}`.trim() });
   }
@@ -80,7 +80,8 @@ const UNIT_OF = new RegExp(`^(?:${UNIT_WORDS}) (?:of )?`);
 export const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
 /** "2 half kg", "1 3/8 kg" */
 const PART = new RegExp(String.raw`^(?:\d+/\d+|(?:half|quarter|aa?dh[aiy]|آدھا|آدھی) (?:${UNIT_WORDS}))(?= |$)`);
-const DOZEN = /^(?:dozens?|darjan|gross|pairs?)\b/;
+/** "2 pairs socks", "2 dozen bottles juice" */
+const SEVERAL = new RegExp(`^(?:gross|pairs?|(?:dozens?|dar[jz]an|درجن) (?:${UNIT_WORDS}))(?= |$)`);
 
 /** The price of one, where the total can be shared out exactly. */
 export function priceOfOne(total: string, quantity: string | null): string | null {

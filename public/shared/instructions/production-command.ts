@@ -6,7 +6,7 @@ import { UNIT_WORDS } from './words.ts';
 import { withCounts, workedTime } from './worked-time.ts';
 import type { Operation } from './workflows.ts';
 
-const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?)(?: (?:${UNIT_WORDS}|units)(?=$|\s))?`;
+const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?(?: (?:${UNIT_WORDS})(?=$|\s))?)(?: units(?=$|\s))?`;
 const ITEM = String.raw`(?: of)? (?<item>\p{L}.*)`;
 
 /** The steps of a production order. With `needsOrder` the sentence must name it: jobs and payments have the same words. */

@@ -172,7 +172,6 @@ const KINDS = {
 } as const satisfies Readonly<Record<string, readonly [missing: string, unknown: string]>>;
 export type Kind = keyof typeof KINDS;
 
-const IN_ITS_UNIT = 'Write each quantity in what the product is counted in, for example pieces or kilos.';
 const UNIT_BEHIND = new RegExp(`^(.*\\d) ?(${UNIT_WORDS})$`);
 
 /** How long a list may be that is offered whole. */
@@ -281,10 +280,9 @@ export class Preparation {
     const [, number = said ?? '', unit = ''] = UNIT_BEHIND.exec(plainSentence(said ?? '')) ?? [];
     const count = figureIn(number);
     if (!count) return this.need('Say the quantity of each line as one figure above zero.');
-    const share = unit && product ? shareOf(unit, { name: product.name, unit: this.unitOf(product), isPriced }) : 1;
-    if (share === 1) return count;
-    const whole = share && Number(count) * share;
-    return whole ? String(Number(whole.toFixed(6))) : this.need(IN_ITS_UNIT);
+    const share = product ? shareOf(unit, { name: product.name, unit: this.unitOf(product), isPriced }) : 1;
+    if (typeof share === 'string') return this.need(share);
+    return share === 1 ? count : String(Number((Number(count) * share).toFixed(6)));
   }
 
   private unitOf({ id }: Named): string | null {

@@ -39,7 +39,7 @@ export const PRODUCTION = {
         rows: places,
         usual: places[0],
       });
-      const planned_qty = preparation.quantity(quantity);
+      const planned_qty = preparation.quantity(quantity, bom && { id: String(bom.productId), name: bom.name });
       if (!bom || !place || !planned_qty) return undefined;
       const terms = { bom_id: bom.id, product_id: bom.productId, warehouse_id: place.id, planned_qty };
       const days = { date, planned_start: date, planned_end: planned_end || date };
@@ -52,7 +52,7 @@ export const PRODUCTION = {
     prepare(preparation) {
       const { quantity: said } = preparation.command.manufacturing ?? {};
       const order = findOrder(preparation);
-      const quantity = preparation.quantity(said);
+      const quantity = preparation.quantity(said, order?.product);
       return order && quantity ? { draft: { ...termsOf(preparation, order), quantity } } : undefined;
     },
   },
@@ -62,10 +62,10 @@ export const PRODUCTION = {
     prepare(preparation) {
       const { product_name: said, quantity: count } = preparation.command.manufacturing ?? {};
       const order = findOrder(preparation);
-      const quantity = preparation.quantity(count);
       const rows = order ? componentsOf(preparation.call, order.id) : [];
       const goods = rows.map(({ productId: id, name }) => ({ id, name }));
       const material = order && preparation.find({ key: 'product', kind: 'Product', said, rows: goods });
+      const quantity = preparation.quantity(count, material);
       if (!order || !material || !quantity) return undefined;
       return { draft: { ...termsOf(preparation, order), product_id: material.id, quantity } };
     },
@@ -216,14 +216,15 @@ export function findCompletion(preparation: Preparation): string | undefined {
 }
 
 /** The open order that is named, or the only one for the goods that are. */
-function findOrder(preparation: Preparation): Named | undefined {
+function findOrder(preparation: Preparation): (Named & { readonly product: Named }) | undefined {
   const { call, command } = preparation;
   const { order_name, product_name } = command.manufacturing ?? {};
   const open = namedOrLatest(order_name, (asked) =>
     (['in_progress', 'released'] as const).flatMap((status) => PRODUCTION_ORDERS.rows(call, { ...asked, status })),
   );
-  const rows = open.map(({ id, order_no, product_name: makes }) => ({
+  const rows = open.map(({ id, order_no, product_name: makes, product_id }) => ({
     id: String(id),
+    product: { id: String(product_id), name: String(makes) },
     name: String(order_no),
     secondary: String(makes),
     codes: [numberOf(String(order_no))],

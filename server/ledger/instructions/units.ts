@@ -1,3 +1,5 @@
+const PIECE = 'piece';
+
 /** The words for each unit, the same in which a business may count its goods. */
 const UNITS: readonly (readonly [unit: string, words: RegExp])[] = [
   ['g', /^(?:g|gm|gms|grams?|گرام)$/],
@@ -16,6 +18,8 @@ const UNITS: readonly (readonly [unit: string, words: RegExp])[] = [
   ['tin', /^tins?$/],
   ['roll', /^rolls?$/],
   ['bundle', /^bundles?$/],
+  ['dozen', /^(?:dozens?|dar[jz]an|درجن)$/],
+  [PIECE, /^(?:pcs?|pieces?|عدد)$/],
 ];
 
 /** How many of the second are in one of the first. */
@@ -27,6 +31,7 @@ const IN_ONE: Readonly<Record<string, number>> = {
   'maund>kg': 40,
   'ton>kg': 1000,
   'ton>maund': 25,
+  [`${PIECE}>dozen`]: 1 / 12,
 };
 
 /** A product with what it is counted in; pieces, where nothing else is known. */
@@ -38,23 +43,43 @@ export interface Counted {
 }
 
 /** Units that nobody counts singly, whatever else a product is counted in. */
-const NEVER_ONE = new Set(['g', 'ml', 'carton', 'maund', 'ton']);
+const NEVER_ONE = new Set(['g', 'ml', 'carton', 'maund', 'ton', 'dozen']);
 const PACKS = new Set(['bag', 'carton', 'box', 'packet', 'bundle']);
 /** Goods of which a bag holds many kilos. */
 const LOOSE =
   /(?<![\p{L}])(?:sugar|cheeni|chini|flour|atta|aata|maida|rice|chawal|daa?l|lentils?|wheat|gandum|salt|namak|besan|چینی|آٹا|چاول|دال|نمک|میدہ)(?![\p{L}])/iu;
 
-/** Undefined for pieces, and for what has no name here. */
 const unitOf = (word: string) => UNITS.find(([, words]) => words.test(word.trim().toLowerCase()))?.[0];
 
+/** The size in a name: "Atta 20kg" is a pack, and "Eggs, one dozen" are twelve. */
+function sizeIn(name: string): { unit: string; isOne: boolean } | undefined {
+  for (const [, count = '', word = ''] of name.toLowerCase().matchAll(SIZE)) {
+    const unit = unitOf(word);
+    if (unit && (count || unit === 'dozen')) return { unit, isOne: /^(?:1|one|ek)?$/.test(count) };
+  }
+  return undefined;
+}
+const SIZE = /(?<![\p{L}\d.])(?:(\d+(?:\.\d+)?|one|ek|half|aadha)[ -]?)?(\p{L}+)/gu;
+
+const IN_ITS_UNIT = 'Write each quantity in what the product is counted in, for example pieces or kilos.';
+const IN_PACKS = 'This product is a pack of its own size. Write how many packs, for example 2.';
+const IN_DOZENS = 'This product is counted in dozens. Write "2 dozen" or "24 pieces".';
+
 /**
- * How many of what a product is counted in are in one of the unit that was said: 0.001 for grams of sugar that is counted in
- * kilos. Undefined where nobody can tell, as for cartons of what is counted in pieces.
+ * How many of what a product is counted in are in one of the unit that was said, if any: 0.001 for grams of sugar that is
+ * counted in kilos. Where nobody can tell, as for cartons of what is counted in pieces, it is what the person has to write.
  */
-export function shareOf(said: string, { unit, name, isPriced }: Counted): number | undefined {
-  const [one, own] = [unitOf(said), unitOf(unit ?? '')];
+export function shareOf(said: string, { unit, name, isPriced }: Counted): number | string {
+  const one = unitOf(said) ?? PIECE;
+  const known = unitOf(unit ?? '') ?? PIECE;
+  const size = known === PIECE ? sizeIn(name) : undefined;
+  const own = size?.unit === 'dozen' ? size.unit : known;
+  if (own === 'dozen') return (said && (one === own ? 1 : IN_ONE[`${one}>${own}`])) || IN_DOZENS;
+  if (!said || one === own) return size?.unit === PIECE && said && !size.isOne ? IN_PACKS : 1;
+  // Two kilos of "Ghee 1kg" are two packs, whoever counts.
+  if (size && size.unit !== PIECE && !PACKS.has(one)) return size.unit === one && size.isOne ? 1 : IN_PACKS;
   const isCalled = name.split(/\s+/).some((word) => unitOf(word) === one);
-  if (one === undefined || one === own || isCalled || (isPriced && PACKS.has(one))) return 1;
-  if (own === undefined) return NEVER_ONE.has(one) || (one === 'bag' && LOOSE.test(name)) ? undefined : 1;
-  return IN_ONE[`${one}>${own}`];
+  if (one === PIECE || isCalled || (isPriced && PACKS.has(one))) return 1;
+  if (own === PIECE) return NEVER_ONE.has(one) || (one === 'bag' && LOOSE.test(name)) ? IN_ITS_UNIT : 1;
+  return IN_ONE[`${one}>${own}`] ?? IN_ITS_UNIT;
 }
