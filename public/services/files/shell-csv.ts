@@ -95,6 +95,13 @@ export function parseCSV(text: string): string[][] {
 /** Where the rows stood in their file, blank ones counted: the person looks for them there. */
 const places = new WeakMap<readonly string[], number>();
 
+/** These cells stand for that row from here on: it keeps its place in the file. */
+export function inPlaceOf(row: readonly string[], cells: string[]): string[] {
+  const place = places.get(row);
+  if (place !== undefined) places.set(cells, place);
+  return cells;
+}
+
 const QUOTED = /(^|[,;\t\n])"(?:[^"]|"")*"/g;
 const LINES_READ = 20;
 

@@ -1,5 +1,6 @@
 import type { Phrase } from '../../core/phrases.ts';
 import { normalizeSearch, plainNumber } from '../../shared/search-text.ts';
+import { sidesInBalances } from './owed-sides.ts';
 
 /** By which headings each column of a list is known, the surest first. They are compared by their letters and digits alone. */
 export type Headings<Field extends string> = Readonly<Record<Field, readonly string[]>>;
@@ -151,7 +152,8 @@ export function likeTemplate(rows: string[][], known: Headings<string>): string[
   const [first, ...list] = rows.slice(at);
   if (!first || Number(columns.name) < 0) return rows;
   const names = new Map(Object.entries(columns).map(([field, column]) => [column, field]));
-  return [first.map((heading, column) => names.get(column) ?? heading), ...list.filter((row) => !isTotal(row))];
+  const named = [first.map((heading, column) => names.get(column) ?? heading), ...list.filter((row) => !isTotal(row))];
+  return 'opening_balance' in known ? sidesInBalances(named, first) : named;
 }
 
 /**

@@ -19,7 +19,7 @@ import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/revie
 /** What the person said about the file in the review. */
 export type ImportChoices = Partial<ImportReview>;
 
-export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business'> {
+export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business' | 'isOtherSide'> {
   readonly root: HTMLElement;
   chartShapedFile(kind: string, table: CsvTable): Phrase | '';
   /** Draws again what shows imported records. */
@@ -85,7 +85,7 @@ const importModule = (platform: Platform) =>
   shellFunctionModule(
     USES,
     (needs: ImportNeeds): ImportCSV =>
-      async function importCSV(kind, text, { dayOrder, openingDay } = {}) {
+      async function importCSV(kind, text, { dayOrder, openingDay, isOtherSide } = {}) {
         const { S, toast } = needs;
         const refuse = (problem: Phrase, more: Partial<ImportOutcome> = {}): ImportOutcome => {
           const error = say(problem);
@@ -113,7 +113,7 @@ const importModule = (platform: Platform) =>
         const misplaced = misplacedFile(needs, kind, table);
         if (misplaced) return refuse(misplaced.problem, { refused: misplaced.refused });
 
-        const read = await readFile(needs, importer, table, dayOrder);
+        const read = await readFile({ ...needs, isOtherSide }, importer, table, dayOrder);
         if (!isCurrent()) return { ok: false, stale: true };
         if ('problems' in read) {
           showFileProblems(needs.root, read.problems);

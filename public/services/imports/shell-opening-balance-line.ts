@@ -4,7 +4,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import type { AccountHead, Party, ShellBook } from '../../shared/shell-records.ts';
 import type { CsvRow } from '../files/shell-csv.ts';
 import { partiesByName } from './shell-import/find-parties.ts';
-import { type ImportGround, readAmount, refuseCut, refuseRow } from './shell-import/kind.ts';
+import { type ImportGround, readBalance, refuseCut, refuseRow } from './shell-import/kind.ts';
 
 /** One line of the entry that brings opening balances into the book. */
 export interface OpeningLine {
@@ -50,18 +50,22 @@ const lineModule = shellFunctionModule(
         const [code, name, figure] = [row.figure('code'), row.cell('name'), row.figure('opening_balance')];
         if (!type && !code && !name && !figure) return null;
         refuseCut(row);
-        const amount = readAmount(needs, figure, ['row {number}: opening_balance is not a valid amount', { number }]);
+        const isDebit = type === 'account' ? needs.isDebitNatured(code) : type === 'customer';
+        const usual = isDebit ? 'debit' : 'credit';
+        const amount = readBalance(needs, figure, usual, [
+          'row {number}: opening_balance is not a valid amount',
+          { number },
+        ]);
         if (amount === 0) return null;
         if (type === 'customer' || type === 'supplier') {
           const party_id = partyOf(parties[type].get(normName(name)) ?? [], { number, type, name });
-          const debitMinor = type === 'customer' ? amount : -amount;
-          return { account_code: CONTROLS[type], party_id, memo: name, debitMinor };
+          return { account_code: CONTROLS[type], party_id, memo: name, debitMinor: isDebit ? amount : -amount };
         }
         if (type !== 'account') refuseRow(['row {number}: type must be customer, supplier or account', { number }]);
         const head = needs.acctOf(code);
         checkHead(head, number, code);
         const account = { account_code: code, ...(head?.uid && { account_id: head.uid }) };
-        return { ...account, memo: name || code, debitMinor: needs.isDebitNatured(code) ? amount : -amount };
+        return { ...account, memo: name || code, debitMinor: isDebit ? amount : -amount };
       };
     },
 );

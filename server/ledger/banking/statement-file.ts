@@ -1,6 +1,7 @@
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { type CsvRecord, csvRecords } from '../../../public/shared/csv-records.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
+import { sideReader } from '../../../public/shared/ledger-sides.ts';
 import { plainDigits } from '../../../public/shared/search-text.ts';
 import type { DATE_FORMATS } from '../../../public/shared/statement-dates.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -96,7 +97,7 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     (record) => /\d/.test(figure(record, 'date')) && (amountOf(figure(record, 'amount')) ?? 0) !== 0,
   );
   const isSigned = movements.some((record) => (amountOf(figure(record, 'amount')) ?? 0) < 0);
-  const sideAt = isSigned ? undefined : sideColumn(head, movements);
+  const sideOf = isSigned ? undefined : sideColumn(head, movements);
 
   const rows: StatementRow[] = [];
   const problems: RowProblem[] = [];
@@ -133,7 +134,7 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     } else {
       const amount = amounts.reduce(
         (sum, { column, minor = 0 }) =>
-          sum + (column === 'debit' ? side : (sideOf(record.values[sideAt ?? -1]) ?? 1)) * minor,
+          sum + (column === 'debit' ? side : sideOf?.(record) === 'debit' ? -1 : 1) * minor,
         0,
       );
       rows.push({
@@ -149,22 +150,16 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
   return { delimiter, headers: headersOf(head.cells), columns, rows, problems };
 }
 
-const SIDES: readonly (readonly [side: 1 | -1, words: RegExp])[] = [
-  [-1, /^(dr|d|debit|withdrawal)$/],
-  [1, /^(cr|c|credit|deposit)$/],
-];
-
-const sideOf = (text = '') => {
-  const word = text.replace(/[^A-Za-z]/g, '').toLowerCase();
-  return SIDES.find(([, words]) => words.test(word))?.[0];
-};
-
 /** Where a bank that writes one amount without a sign says whether it went out or came in: that of a balance stands behind it. */
-function sideColumn({ cells, columns }: Head, movements: readonly CsvRecord[]): number | undefined {
+function sideColumn({ cells, columns }: Head, movements: readonly CsvRecord[]) {
   const { amount, debit, credit } = columns;
   if (!amount || debit || credit || movements.length === 0) return undefined;
-  const telling = cells.flatMap((_, at) => (movements.every(({ values }) => sideOf(values[at])) ? at : []));
-  return telling.find((at) => at > cells.indexOf(amount)) ?? telling[0];
+  const telling = cells.flatMap((_, at) => {
+    const sideOf = sideReader(movements.map(({ values }) => values[at]));
+    return sideOf ? [{ at, sideOf }] : [];
+  });
+  const found = telling.find(({ at }) => at > cells.indexOf(amount)) ?? telling[0];
+  return found && (({ values }: CsvRecord) => found.sideOf(values[found.at]));
 }
 
 interface Head {

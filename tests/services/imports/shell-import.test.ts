@@ -6,6 +6,7 @@ import { installRecordMarks } from '../../../public/modules/offline-app/sync/rec
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { installChartShapedFile } from '../../../public/services/imports/shell-chart-shaped-file.ts';
 import { TEMPLATES } from '../../../public/services/imports/shell-import/kinds.ts';
+import { owedQuestion } from '../../../public/services/imports/shell-import/owed-question.ts';
 import { refusedFile } from '../../../public/services/imports/shell-import/refusals.ts';
 import { installImport } from '../../../public/services/imports/shell-import.ts';
 import { installImportOpeningBalances } from '../../../public/services/imports/shell-import-opening-balances.ts';
@@ -161,6 +162,41 @@ test('the cost of opening stock comes from its whole value, and lakhs are read a
     { sku: 'SKU-1002', purchase_price: '3744.00', opening_qty: '1', selling_price: '0.00', tax_class: 'zero' },
   ]);
   expect(shell.D.items).toEqual([]);
+});
+
+describe('who owes whom is read as the list says it', () => {
+  const people = 'Ali,"1,000.00 Dr"\nNoor,500.00 Cr';
+  test.each<[kind: string, file: string, owed: number[]]>([
+    ['customers', `name,balance\n${people}`, [100_000, -50_000]],
+    ['suppliers', `name,balance\n${people}`, [-100_000, 50_000]],
+    ['customers', 'Party Name,Balance,Type\nAli,"1,000",Dr\nNoor,500,CR.', [100_000, -50_000]],
+    ['customers', 'Party,Type,Balance,Phone\nAli,D,1000,1\nNoor,C,500,2\nZain,,0,3', [100_000, -50_000, 0]],
+    ['customers', 'Party,Balance,\nAli,"-1,000",S\nNoor,500,H', [100_000, -50_000]],
+    ['suppliers', 'Particulars,Name,Debit,Credit\nx,Ali,1000,\nx,Noor,,500', [-100_000, 50_000]],
+    ['customers', 'Party,Receivable Balance,Payable Balance\nAli,1000,0\nNoor,0,500', [100_000, -50_000]],
+    ['customers', 'Party,Class,Balance\nAli,A,1000\nNoor,C,-500', [100_000, -50_000]],
+  ])('%s: %s', async (kind, file, owed) => {
+    const sent = answerImports(`/import/${kind}`);
+    await shell.importCSV(kind, file);
+    expect(sent.map((row) => row.opening_balance_minor ?? 0)).toEqual(owed);
+  });
+
+  test('and where it doesn’t say, as the person does', async () => {
+    const sent = answerImports('/import/suppliers');
+    await shell.importCSV('suppliers', 'name,balance\nMills,-500', { isOtherSide: true });
+    expect(sent).toMatchObject([{ opening_balance_minor: 50_000 }]);
+    const asked = (rows: string) => {
+      const form = document.createElement('form');
+      form.innerHTML = owedQuestion('suppliers', shell.parseCSV(`name,opening_balance\n${rows}`));
+      return [...form.querySelectorAll('label')].map((label) => label.textContent?.trim());
+    };
+    expect(asked('Mills,-500\nGul,70')).toEqual([
+      'You owe Mills 500Gul owes you 70',
+      'Mills owes you 500You owe Gul 70',
+    ]);
+    expect(asked('Mills,(500) Dr')).toHaveLength(2);
+    expect([...asked('Mills,500\nGul,70'), ...asked('Mills,500 Dr\nGul,70 Cr')]).toEqual([]);
+  });
 });
 
 test('a shop’s own list of customers with their old debts comes in by its own headings', async () => {

@@ -5,7 +5,7 @@ import {
   type ImportFile,
   type ImportGround,
   type ImportKind,
-  readAmount,
+  readBalance,
   refuseCell,
   refuseRow,
 } from './kind.ts';
@@ -40,7 +40,8 @@ function accountFile(ground: ImportGround): ImportFile {
       const classification = row.cell('classification').toLowerCase();
       if (!isClass(classification))
         return refuseCell(['{code} has an unknown kind of account', { code }], classification, 'class');
-      const opening = readAmount(ground, row.figure('opening_balance'), [
+      const usual = classification === 'asset' || classification === 'expense' ? 'debit' : 'credit';
+      const opening = readBalance(ground, row.figure('opening_balance'), usual, [
         'the opening balance of {code} is not an amount',
         { code },
       ]);

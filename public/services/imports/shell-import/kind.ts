@@ -1,10 +1,12 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import { CLS } from '../../../shared/account-classes.ts';
+import type { Side } from '../../../shared/ledger-sides.ts';
 import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
 import { ungrouped } from '../../exact-input.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { knownExponent } from '../../values/shell-to-minor.ts';
 import type { Headings } from '../list-headings.ts';
+import { markedAmount } from '../owed-sides.ts';
 import { writtenAmount } from '../written-amount.ts';
 import type { AlikeQuestion } from './ask-alike.ts';
 import type { DayReader } from './days.ts';
@@ -77,6 +79,8 @@ export interface ImportGround {
   /** The business whose book it is. */
   readonly business: string;
   readonly days: DayReader;
+  /** The person said that the list of people means the other side than it seems to. */
+  readonly isOtherSide?: boolean | undefined;
   acctOf(code: string): AccountHead | null;
   ensureUid(record: SyncMarks): string;
   importMoneyText(minor: bigint | number): string;
@@ -153,6 +157,19 @@ export function readAmount({ S, toMinor }: Pick<ImportGround, 'S' | 'toMinor'>, 
   }
   if (written.startsWith('0,')) refuseCell(problem, text, 'amount');
   return toMinor(ungrouped(written)) ?? refuseCell(problem, text, 'amount');
+}
+
+/** A balance, above zero where it stands on its usual side. The list may say the side itself. */
+export function readBalance(
+  ground: Pick<ImportGround, 'S' | 'toMinor'>,
+  text: string,
+  usual: Side,
+  problem: Phrase,
+): number {
+  const { amount, side } = markedAmount(text);
+  const minor = readAmount(ground, amount, problem);
+  if (!side) return minor;
+  return side === usual ? Math.abs(minor) : 0 - Math.abs(minor);
 }
 
 /** Refuses a code that the file has used before. */

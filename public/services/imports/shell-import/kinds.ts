@@ -1,4 +1,5 @@
 import { likeTemplate, OPENINGS } from '../list-headings.ts';
+import { sidesInBalances } from '../owed-sides.ts';
 import { accounts } from './accounts.ts';
 import { items } from './items.ts';
 import { journal } from './journal.ts';
@@ -28,7 +29,8 @@ export const importKind = (name: string): ImportKind | undefined =>
 /** The rows of such a list from its headings on, which get our names. */
 export function rowsOfKind(name: string, rows: string[][]): string[][] {
   const known = name === 'opening' ? OPENINGS : importKind(name)?.headings;
-  return known ? likeTemplate(rows, known) : rows;
+  if (known) return likeTemplate(rows, known);
+  return name === 'accounts' ? sidesInBalances(rows, rows[0] ?? []) : rows;
 }
 
 /** Every template. Opening balances have an import of their own. */

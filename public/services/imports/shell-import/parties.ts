@@ -15,6 +15,7 @@ import {
   type Kept,
   leftOut,
   readAmount,
+  readBalance,
   refuseRow,
 } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
@@ -22,8 +23,8 @@ import { countRepeats, stableId } from './stable-id.ts';
 type PartyList = 'customers' | 'suppliers';
 
 const LISTS = {
-  customers: { prefix: 'CUST-', taken: 'Another customer is already called "{name}"' },
-  suppliers: { prefix: 'SUPP-', taken: 'Another supplier is already called "{name}"' },
+  customers: { usual: 'debit', prefix: 'CUST-', taken: 'Another customer is already called "{name}"' },
+  suppliers: { usual: 'credit', prefix: 'SUPP-', taken: 'Another supplier is already called "{name}"' },
 } as const;
 
 export const customers: ImportKind = {
@@ -67,7 +68,7 @@ const SAME_PEOPLE: AlikeQuestion = {
 
 function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   const { D, business, normName } = ground;
-  const { prefix, taken } = LISTS[list];
+  const { usual, prefix, taken } = LISTS[list];
   const codes = codeKeeper('code');
   const rows: PartyRow[] = [];
   const people = new Set<string>();
@@ -97,6 +98,11 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       refuseRow(['row {number}: {name} is in this file before, with the same phone number', { number, name }]);
     }
     people.add(person);
+  }
+
+  function readOwed(text: string, party: { code: string }): number {
+    const owed = readBalance(ground, text, usual, ['the opening balance of {code} is not an amount', party]);
+    return ground.isOtherSide ? 0 - owed : owed;
   }
 
   function toRequest({ id, party, isOther, code, name, phone, reference, opening, limit }: PartyRow): object {
@@ -164,9 +170,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
         reference: row.cell('external_id'),
         id: '',
         party: undefined,
-        opening: opening
-          ? readAmount(ground, opening, ['the opening balance of {code} is not an amount', party])
-          : undefined,
+        opening: opening ? readOwed(opening, party) : undefined,
         limit: limit ? readAmount(ground, limit, ['{code} credit limit is not a valid amount', party]) : undefined,
       };
       if (Number(read.limit) < 0) refuseRow(['{code} credit limit cannot be negative', party]);

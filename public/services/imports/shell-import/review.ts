@@ -9,6 +9,7 @@ import { cellText, csvTable } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
 import { importKind } from './kinds.ts';
 import { hasOpenings, openingDayField } from './opening-day.ts';
+import { owedQuestion } from './owed-question.ts';
 
 /** The person said yes. */
 export interface ImportReview {
@@ -16,6 +17,8 @@ export interface ImportReview {
   dayOrder: DayOrder | undefined;
   /** From which day its balances and stock are, where it has any. */
   openingDay?: string | undefined;
+  /** Its balances mean the other side than they seem to. */
+  isOtherSide?: boolean | undefined;
 }
 
 export const ROW_LIMIT = 5_000;
@@ -39,7 +42,8 @@ export function reviewImport(
       event.preventDefault();
       const chosen = dialog.querySelector<HTMLInputElement>('[name="dayOrder"]:checked')?.value;
       const openingDay = dialog.querySelector<HTMLInputElement>('[name="openingDay"]')?.value;
-      resolve({ dayOrder: chosen as DayOrder | undefined, openingDay });
+      const owed = dialog.querySelector<HTMLInputElement>('[name="owed"]:checked')?.value;
+      resolve({ dayOrder: chosen as DayOrder | undefined, openingDay, isOtherSide: owed === 'other' });
       close();
     });
     const go = dialog.querySelector<HTMLElement>('[type="submit"]:enabled');
@@ -60,7 +64,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     <p>${inMarkup('Columns:')} <bdi data-no-i18n>${head.map((name) => name.trim()).join(', ')}</bdi></p>
     ${safeHtml(leftOut(kind, head, data))}
     ${safeHtml(count > 0 ? previewOf(head, data) : '')}
-    ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows))}
+    ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows) + owedQuestion(kind, rows))}
     ${!isTooLong && hasOpenings(rows) ? openingDayField() : ''}
     ${safeHtml(
       isTooLong
@@ -82,10 +86,13 @@ function leftOut(kind: string, head: readonly string[], data: readonly (readonly
   const left = head.filter((name, at) => !known.includes(name.trim()) && data.some((row) => row[at]?.trim()));
   if (left.length === 0) return '';
   const names = left.map((name) => name.trim() || '—').join(', ');
-  return html`<p>${inMarkup([LEFT_OUT, { columns: names }])}</p>`;
+  const missing = Object.keys(headings).filter((name) => !head.includes(name) && !unread.includes(name));
+  const values = { columns: names, missing: missing.map((name) => name.replaceAll('_', ' ')).join(', ') };
+  return html`<p>${inMarkup([missing.length > 0 ? LEFT_OUT : 'Not imported: {columns}.', values])}</p>`;
 }
 
-const LEFT_OUT = 'Not imported: {columns}. What you need of that, give the heading that the template has.';
+const LEFT_OUT =
+  'Not imported: {columns}. Is one of these columns among them: {missing}? Then write that name above it and choose the file again.';
 /** What a file of refused rows, or our own list of people, has besides. */
 const SENT_BACK = ['row', 'error', 'external_id'];
 

@@ -1,0 +1,26 @@
+/** The side of the ledger on which an amount stands. */
+export type Side = 'debit' | 'credit';
+
+/** How banks and other programs call the two sides. The letter D is one side here, and beside a K the same one. */
+const WORDS: readonly Readonly<Record<Side, RegExp>>[] = [
+  {
+    debit: /^(d|dr|debits?|withdrawal|receivable|toreceive|بنام|لینا|لیناہے)$/,
+    credit: /^(c|cr|credits?|deposit|payable|topay|جمع|دینا|دیناہے)$/,
+  },
+  { debit: /^(d|debet)$/, credit: /^(k|kredit)$/ },
+  { debit: /^(s|soll)$/, credit: /^(h|haben)$/ },
+];
+
+export type SideReader = (text?: string) => Side | undefined;
+
+const READERS = WORDS.map(
+  ({ debit, credit }): SideReader =>
+    (text = '') => {
+      const word = text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+      return debit.test(word) ? 'debit' : credit.test(word) ? 'credit' : undefined;
+    },
+);
+
+/** What reads a column that holds nothing but sides; undefined for any other. */
+export const sideReader = (texts: readonly (string | undefined)[]): SideReader | undefined =>
+  texts.length > 0 ? READERS.find((sideOf) => texts.every(sideOf)) : undefined;
