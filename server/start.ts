@@ -13,7 +13,6 @@ import type { Family } from './http/route.ts';
 import { registerVisits } from './http/site-visits.ts';
 import { registerStatic } from './http/static.ts';
 import { registerSupport, type Support } from './http/support-settings.ts';
-import { openWritesApart } from './http/writes-apart.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
 import type { BackupOrder } from './ledger/backup/backup.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
@@ -91,7 +90,6 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const briefReads = openBriefReads(routes, options.readingThread);
   // Who is next is settled before a clerk is asked.
   const turns = openFairTurns(clerk === undefined ? undefined : Number.POSITIVE_INFINITY);
-  const writesApart = openWritesApart(routes, { dataDir, businesses, turns }, options.readingThread);
   const later = openLaterSteps(turns, businesses.works, now);
   const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;
@@ -100,7 +98,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     later.close();
     await app.close();
     // Each waits for the statement that is in hand.
-    await Promise.all([readsApart, briefReads, writesApart, copies].map((threads) => threads.close()));
+    await Promise.all([readsApart, briefReads, copies].map((threads) => threads.close()));
     businesses.close();
     folder.close();
   };
@@ -115,7 +113,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    const threads = { readsApart, briefReads, writesApart, turns, later };
+    const threads = { readsApart, briefReads, turns, later };
     registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, ...threads });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});

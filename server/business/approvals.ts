@@ -7,7 +7,6 @@ import type { Call } from '../http/route.ts';
 import { answerAnew, refusedWith } from '../http/submissions.ts';
 import { type Brought, movesAlike, watchMoney } from '../ledger/money/moved-money.ts';
 import { isCountedSince } from '../ledger/stock/counted-since.ts';
-import { needsThread } from '../ledger/stock/patience.ts';
 import { wake } from '../ledger/sync/listeners.ts';
 import type { Migration } from '../store/migrations.ts';
 import { correctedBy, tellCorrected } from './asked-correction.ts';
@@ -254,7 +253,6 @@ export function approve(call: Call, id: string, readDate?: string | null): unkno
       return answer;
     });
   } catch (error) {
-    if (needsThread(error)) throw error;
     const refusal = refusalOf(error);
     const since = refusal.code && CHANGED_SINCE[refusal.code];
     const told = since ? new Refusal(409, refusal.code, since) : refusal;

@@ -120,7 +120,6 @@ export async function recordAccess(
 ): Promise<void> {
   const change = { ...entry, id: account.personId, reference: account.email };
   for (let left = MOST_LOOKS; left > 0; left -= 1) {
-    await businesses.bookBack(account.tenantId);
     try {
       const { book } = businesses.openBusiness(account.tenantId);
       withoutWaiting(book, () => recordChange({ book, now, headers, session: account }, change));

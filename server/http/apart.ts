@@ -9,7 +9,6 @@ import { refusalOf } from './errors.ts';
 import { piecesOf } from './json.ts';
 import { needAsker, Refusal } from './refusal.ts';
 import type { ReadCall, Route } from './route.ts';
-import { type AskedWrite, writeBook } from './write-book.ts';
 
 /** What goes to the other thread: the call without its book, which that thread opens itself. */
 export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
@@ -21,8 +20,6 @@ export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
   readonly body?: unknown;
   /** Where the answer is to lie, packed, if it may be longer than memory should hold. */
   readonly packed?: string;
-  /** For a write. */
-  readonly write?: AskedWrite;
 }
 
 /** JSON in bytes, which change threads without being copied. */
@@ -257,11 +254,7 @@ async function readSnapshot(
   tell: (done: number) => void,
   ask: (question: unknown) => unknown,
 ): Promise<Answer> {
-  const { path, file, tenant, packed, write, ...asked } = given;
-  if (write) {
-    const route = routes.find((one) => one.method === write.method && one.path === path) as Route;
-    return new Uint8Array(Buffer.from(JSON.stringify(writeBook(route, given, write))));
-  }
+  const { path, file, tenant, packed, ...asked } = given;
   const route = routes.find((one) => one.apart && one.path === path);
   const handle = route?.handle as (call: object) => unknown;
   const book = openSnapshot(file);

@@ -10,17 +10,11 @@ declare module 'fastify' {
   interface FastifyRequest {
     /** Reads a piece of JSON, or throws. */
     parseJson(text: string): unknown;
-    /** The body is longer than a person types, so the work with it may take long, too. */
-    isLong: boolean;
     /** Gives up this request's place before its end: some answers go on for as long as somebody listens. */
     leave(): void;
   }
 }
 
-/** A list of some hundred records: a tenth of a second of work, and as much again for a thread. */
-const LONG_BODY = 64 * 1024;
-/** Short records may each bring goods or a balance, and with them an entry: some milliseconds of work. */
-const MANY_RECORDS = 100;
 /** What is read in one go. */
 const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */
@@ -40,7 +34,6 @@ export function readBodies(api: FastifyInstance): void {
     if (problem) throw problem;
     return value;
   });
-  api.decorateRequest('isLong', false);
   api.decorateRequest('leave', () => {});
   api.removeAllContentTypeParsers();
   api.addContentTypeParser(
@@ -141,7 +134,6 @@ export async function withBody<T>(
 }
 
 async function readBody(request: FastifyRequest, text: string, letOthers: ReturnType<typeof takeTurns>): Promise<void> {
-  request.isLong = text.length > LONG_BODY || text.split('{', MANY_RECORDS + 1).length > MANY_RECORDS;
   try {
     // An empty body is none, whatever its content type says.
     request.body = text === '' ? undefined : await readJson(text, (piece) => request.parseJson(piece), letOthers);

@@ -5,7 +5,6 @@ import type { FastifyRequest } from 'fastify';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
-import { needsThread, whileOthersWait } from '../ledger/stock/patience.ts';
 import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
@@ -38,8 +37,6 @@ import {
   type Submission,
 } from './submissions.ts';
 import type { Upload } from './uploads.ts';
-import type { AskedWrite } from './write-book.ts';
-import type { WritesApart } from './writes-apart.ts';
 
 export interface Services {
   readonly people: People;
@@ -49,7 +46,6 @@ export interface Services {
   readonly phoneOrigins: readonly string[];
   readonly readsApart: ReadsApart;
   readonly briefReads: ReadsApart;
-  readonly writesApart: WritesApart;
   /** The turns that businesses take in the thread that posts. */
   readonly turns: FairTurns;
   readonly beginDay: DailyWork;
@@ -111,9 +107,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   let answer: Reply | undefined;
   const warnings: Call['warnings'] = [];
   const write = <T>(work: () => T) => {
-    const written = whileOthersWait(tenant.book, () =>
-      commit({ ...open, book: tenant.book, tenant, today, session, warnings }, submission, work),
-    );
+    const written = commit({ ...open, book: tenant.book, tenant, today, session, warnings }, submission, work);
     answer = written.answer;
     services.later.goOn(tenant);
     return written.value;
@@ -132,13 +126,6 @@ export async function perform(route: Route, request: FastifyRequest, services: S
         isPassing: true,
       });
     if (route.apart && !route.isBrief) return jsonReply(await readApart(route.path));
-    const writeApart = () => {
-      const { headers } = open;
-      const { query, ...content } = contentOf(route, request);
-      const terms = { method: route.method, headers, session, submission };
-      return apart.write(route.path, content, { tenant, role: session.role, query }, terms);
-    };
-    if (mayTakeLong(route, request, () => services.businesses.sizeOf(tenant.id))) return writeApart();
     const call: Call = {
       ...open,
       ...contentOf(route, request),
@@ -160,13 +147,8 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       return jsonReply(await apart.readBriefly(route.path, content, { tenant, role: session.role, query }, answer));
     }
     const holdsItself = route.method === 'GET' || route.ownWrites;
-    try {
-      const value = holdsItself ? await handle(call) : write(() => handle(call));
-      return answer ?? replyOf(value);
-    } catch (error) {
-      if (needsThread(error)) return writeApart();
-      throw error;
-    }
+    const value = holdsItself ? await handle(call) : write(() => handle(call));
+    return answer ?? replyOf(value);
   }).catch((error) => {
     if (error instanceof AcceptedMeanwhile) return knownReply(error.accepted);
     const refusal = refusalOf(error);
@@ -182,21 +164,11 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 const knownReply = ({ answer, status }: Answered) => new Reply(answer, { status });
 const jsonReply = (json: Buffer) => new Reply(json, { headers: { 'content-type': JSON_TYPE } });
 
-/** Books with more bytes hold some hundred thousand records. */
-const LARGE_BOOK = 16 * 1024 * 1024;
-
-/** Whether a write is to have another thread, so that the other shops don't wait for it. */
-const mayTakeLong = (
-  { method, ownWrites, asksOthers, readsAll }: Route,
-  { isLong }: FastifyRequest,
-  size: () => number,
-) => method !== 'GET' && !ownWrites && !asksOthers && (isLong || (readsAll && size() > LARGE_BOOK));
-
 /** How many long reads one person has at once, in however many shops of theirs: a thread is left for the others. */
 const readsOf = openLines(2);
 
 function readerApart(
-  { readsApart, briefReads, writesApart, businesses }: Services,
+  { readsApart, briefReads, businesses }: Services,
   { now, isGone, session }: Pick<OpenCall, 'now' | 'isGone' | 'session'>,
 ) {
   type Content = Pick<AskedApart, 'params' | 'body'>;
@@ -210,15 +182,11 @@ function readerApart(
       readsOf(session?.personId ?? '', () => readsApart.read(askedOf(path, content, from), { isGone })),
     readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
       briefReads.read(askedOf(path, content, from), { answer, isGone }),
-    write: (path: string, content: Content, from: ApartFrom, terms: Omit<AskedWrite, 'dataDir'>) =>
-      writesApart.write(askedOf(path, content, from), terms, isGone),
     async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
       const work = `backup ${from.tenant.id}` as const;
       try {
         const tell = (done: number) => businesses.works.tell(work, done);
         await readsApart.read({ ...askedOf(path, { params: {} }, from), packed }, { isGone, tell });
-        // Another thread may be writing to the book. The caller will write there, too, so that has to be over.
-        await businesses.bookBack(from.tenant.id);
         return packed;
       } catch (error) {
         rmSync(packed, { force: true });

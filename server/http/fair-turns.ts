@@ -3,8 +3,6 @@ const LONG_MS = 200;
 
 export interface FairTurns {
   wait(who: string): Promise<void>;
-  /** Keeps the further requests of one business waiting while `work` for it goes on elsewhere. */
-  hold<T>(who: string, work: () => Promise<T>): Promise<T>;
 }
 
 /**
@@ -14,7 +12,6 @@ export interface FairTurns {
 export function openFairTurns(longMs = LONG_MS): FairTurns {
   const lines = new Map<string, (() => void)[]>();
   const heavy = new Set<string>();
-  const held = new Set<string>();
   let [restsUntil, isTaken] = [0, false];
   let alarm: NodeJS.Timeout | undefined;
 
@@ -23,7 +20,7 @@ export function openFairTurns(longMs = LONG_MS): FairTurns {
     clearTimeout(alarm);
     const rest = restsUntil - performance.now();
     for (const [who, line] of lines) {
-      if (held.has(who) || (rest > 0 && heavy.has(who))) continue;
+      if (rest > 0 && heavy.has(who)) continue;
       const begin = line.shift();
       // Behind all others, if there is more.
       lines.delete(who);
@@ -61,14 +58,5 @@ export function openFairTurns(longMs = LONG_MS): FairTurns {
         line.push(begin);
         letNext();
       }),
-    async hold(who, work) {
-      held.add(who);
-      try {
-        return await work();
-      } finally {
-        held.delete(who);
-        letNext();
-      }
-    },
   };
 }

@@ -61,10 +61,6 @@ export interface RouteOptions {
    * writes elsewhere. What it does write to the book it writes in one `call.write(() => …)`, whose value is the answer.
    */
   ownWrites?: true;
-  /** A write that goes through the whole book. In a large one it runs beside the thread that posts, as one with a long body does. */
-  readsAll?: true;
-  /** A write that needs other businesses, too, so it stays in the thread that posts. */
-  asksOthers?: true;
   /**
    * A long read, such as a year's journal. It runs beside the thread that posts, on the book as it stood when it was asked
    * for, so no till waits for it. The handler sees no more than a `ReadCall`, and answers plain values.

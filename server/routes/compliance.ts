@@ -48,11 +48,11 @@ export default defineRoutes(
   }),
   get('/compliance/cases/:id/export', exportProfile),
 
-  post('/compliance/cases', { readsAll: true, body: stage }, (call) => {
+  post('/compliance/cases', { body: stage }, (call) => {
     if (isErasure(call.body)) refuse(409, 'COMPLIANCE_IDENTITY', 'Erase the contact details from the record itself.');
     return recordStage(call, call.body);
   }),
-  post('/compliance/cases/:id/erase-contact', { stepUp: true, readsAll: true, body: stage }, (call) => {
+  post('/compliance/cases/:id/erase-contact', { stepUp: true, body: stage }, (call) => {
     const asked: Stage = call.body;
     if (asked.case_id !== call.params.id || !isErasure(asked)) {
       refuse(409, 'COMPLIANCE_IDENTITY', 'This request does not erase the contact details of this case.');

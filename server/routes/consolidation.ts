@@ -76,7 +76,7 @@ export default defineRoutes(
 
   get('/consolidation/groups', { query: pages }, (call) => listGroups(call, pageOf(call.query))),
   get('/consolidation/groups/:id', (call) => readGroup(call, call.params.id)),
-  post('/consolidation/groups', { asksOthers: true, body: group, bodyLimit: LISTS }, (call) => {
+  post('/consolidation/groups', { body: group, bodyLimit: LISTS }, (call) => {
     const { id: groupId, ...made } = call.body;
     createGroup(call, groupId, made);
     return readGroup(call, groupId);

@@ -44,8 +44,8 @@ export default defineRoutes(
     addMonths(call, call.params.id);
     return tellPeriod(findPeriod(call, call.params.id));
   }),
-  post('/fiscal-periods/:id/close', { readsAll: true }, (call) => close(call, call.params.id, 'closed')),
-  post('/fiscal-periods/:id/lock', { readsAll: true }, (call) => close(call, call.params.id, 'locked')),
+  post('/fiscal-periods/:id/close', (call) => close(call, call.params.id, 'closed')),
+  post('/fiscal-periods/:id/lock', (call) => close(call, call.params.id, 'locked')),
 
   post('/fiscal-periods/:id/reopen', { body: record({ reason: text(500, { min: 8 }) }) }, (call) => {
     const { id } = call.params;

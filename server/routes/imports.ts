@@ -39,7 +39,7 @@ const row: Reader<unknown> = (value) => value;
 /** `as` is the route that does the same for a single record. A list needs the same right. */
 const importRoute = (path: string, as: string, kind: RowImport) => {
   const body = record({ ...terms, rows: list(row, { max: MOST_ROWS }) });
-  return post(path, { bodyLimit: LISTS, readsAll: true, body }, (call) => {
+  return post(path, { bodyLimit: LISTS, body }, (call) => {
     checkAccess(call.tenant, call.role, 'POST', as, {});
     return once(call, path, call.body.import_id, call.body.rows, () => {
       const { counts, results } = takeRows(call, kind, call.body.rows, as);
@@ -65,7 +65,6 @@ export default defineRoutes(
     '/products/bulk-import',
     {
       bodyLimit: LISTS,
-      readsAll: true,
       body: record({ ...terms, products: list(row, { max: MOST_ROWS }) }),
     },
     (call) => {

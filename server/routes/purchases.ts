@@ -84,7 +84,7 @@ export default defineRoutes(
 
   post(
     '/purchases/:id/reverse',
-    { body: reversal, readsAll: true },
+    { body: reversal },
     correction('/purchases/:id/reverse', (call) => {
       return tellReversal(reversePurchase(call), call.body.id);
     }),

@@ -6,7 +6,7 @@ import { resetBooks } from '../ledger/backup/reset.ts';
 
 /** What concerns a business as a whole. */
 export default defineRoutes(
-  post('/tenant/reset', { stepUp: true, readsAll: true, body: record({ confirm: text(100) }) }, (call) => {
+  post('/tenant/reset', { stepUp: true, body: record({ confirm: text(100) }) }, (call) => {
     if (call.body.confirm !== RESET_CONFIRMATION) {
       refuse(422, 'CONFIRMATION_REQUIRED', 'The request to clear the books was not confirmed. Nothing was cleared.');
     }

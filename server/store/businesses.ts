@@ -62,10 +62,6 @@ export interface Businesses {
   newParcel(tenantId: string): string;
   /** Tries a backup, or replaces the business's books with it, while the other shops work on. */
   takeBackup(order: BackupOrder): Promise<object>;
-  /** Lends a book to `work`, which writes to it in another thread. */
-  lendBook<T>(tenantId: string, work: () => Promise<T>): Promise<T>;
-  /** Waits until nobody has borrowed the book of a business. */
-  bookBack(tenantId: string): Promise<void>;
   close(): void;
 }
 
@@ -106,8 +102,6 @@ export function createBusinesses(
   const works = openWorks(placesIn(folder), server, now);
   /** Books to which another thread writes, each with the function that stops flushing it. */
   const lent = new Map<string, () => void>();
-  /** Of books that another thread only adds to: the promise that ends when they are back. */
-  const returns = new Map<string, Promise<unknown>>();
   const [inLine, ofAll] = [openLines(1), openLines(MOST_BACKUPS)];
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
@@ -128,10 +122,6 @@ export function createBusinesses(
     lent.delete(tenantId);
     books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
     wakeAll(tenantId);
-  };
-
-  const bookBack = async (tenantId: string) => {
-    while (returns.has(tenantId)) await returns.get(tenantId);
   };
 
   const refuseReplaced = (tenantId: string) => {
@@ -255,7 +245,6 @@ export function createBusinesses(
             if (isTaken) works.tell(restore, done);
           },
           async takeBook() {
-            await bookBack(id);
             if (!works.take(restore)) refuseForNow(BEING_RESTORED, works.doneOf(restore) ?? 0);
             isTaken = true;
             works.tell(restore, works.doneOf(backup) ?? 0);
@@ -274,20 +263,6 @@ export function createBusinesses(
           await rm(draftOf(order), { force: true }).catch(() => {});
         }
       }),
-    lendBook: (tenantId, work) => {
-      refuseLent(tenantId);
-      lend(tenantId);
-      const written = work().finally(() => {
-        returns.delete(tenantId);
-        takeBack(tenantId);
-      });
-      returns.set(
-        tenantId,
-        written.catch(() => {}),
-      );
-      return written;
-    },
-    bookBack,
     close() {
       for (const { book } of books.values()) book.close();
       books.clear();

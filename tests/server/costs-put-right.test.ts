@@ -5,7 +5,7 @@ import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
-import { needsThread, whileOthersWait } from '../../server/ledger/stock/patience.ts';
+import { takesTooLong, whileOthersWait } from '../../server/ledger/stock/patience.ts';
 import { keepReplacement } from '../../server/ledger/stock/replacements.ts';
 import { reprice } from '../../server/ledger/stock/repricing.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
@@ -409,7 +409,7 @@ test('a purchase that went into a few sales is taken back at once, and one that 
   } catch (error) {
     ended = error;
   }
-  expect(needsThread(ended)).toBe(true);
+  expect(takesTooLong(ended)).toBe(true);
   expect(booksOf(room)).toEqual(before);
   first();
   expect(booksOf(room)).not.toEqual(before);

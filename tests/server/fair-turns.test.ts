@@ -22,20 +22,3 @@ test('however much one business sends, another waits for one piece of it, and fo
   expect(done).toEqual(['many', 'one']);
   await Promise.all(long);
 });
-
-test('while a long write of one business goes on elsewhere, its own requests wait for it and no others do', async () => {
-  const turns = openFairTurns();
-  const done: string[] = [];
-  const ask = async (who: string) => {
-    await turns.wait(who);
-    done.push(who);
-  };
-  let end = () => {};
-  const write = turns.hold('one', () => new Promise<void>((ended) => (end = ended)));
-  const own = ask('one');
-  await ask('other');
-  await ask('other');
-  end();
-  await Promise.all([write, own]);
-  expect(done).toEqual(['other', 'other', 'one']);
-});

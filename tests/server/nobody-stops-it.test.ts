@@ -11,9 +11,7 @@ import { withBody } from '../../server/http/bodies.ts';
 import { readUploads } from '../../server/http/uploads.ts';
 import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
 import { soundsLike } from '../../server/ledger/instructions/urdu-names.ts';
-import imports from '../../server/routes/imports.ts';
 import { openSqlite } from '../../server/sqlite.ts';
-import { createBusinesses } from '../../server/store/businesses.ts';
 import { PASSWORD_COST } from '../../server/store/passwords.ts';
 import { type Client, startTestServer, test } from './harness.ts';
 
@@ -137,17 +135,6 @@ test('what one person sends in hundreds is read one by one, each in its turn', a
   expect(read).toEqual([1, 2, 3]);
 });
 
-test('two hundred short records are a long list, too, and are written beside the other shops', async () => {
-  const isLong = (records: number) => {
-    const body = JSON.stringify({ rows: Array.from({ length: records }, () => ({ name: 'A' })) });
-    const request = { body, parseJson: JSON.parse, isLong: false } as unknown as FastifyRequest;
-    return withBody(request, { limit: 1, who: '', wait: async () => {} }, async () => request.isLong);
-  };
-  expect([await isLong(50), await isLong(200)]).toEqual([false, true]);
-  // The shortest list is compared with everybody whom the shop knows.
-  expect(imports.filter(({ readsAll }) => !readsAll)).toEqual([]);
-});
-
 test('of the files that one business sends and never ends, only the latest stay on the disk', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-uploads-'));
   const app = fastify({ forceCloseConnections: true });
@@ -212,26 +199,4 @@ test('entries typed into 1,900 different years, or the year 0, keep nobody waiti
     INSERT INTO journal_entries (${columns}) SELECT ${values} FROM years, journal_entries e WHERE e.entry_date = '2026-03-01'`);
   book.close();
   expect(await owner.get('/fiscal-periods')).toHaveLength(1901);
-});
-
-test('whoever writes to a book while another thread does is put off, and can write to it afterwards', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'zarlen-lent-'));
-  const businesses = createBusinesses(folder, []);
-  const id = randomUUID();
-  const place = { countryCode: 'PK', subdivision: null, registrationStatus: null };
-  const { book } = businesses.createBusiness(id, { name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi', ...place });
-  const rename = () => book.run("UPDATE server_business SET name = name || '!'");
-  await businesses.lendBook(id, async () => {
-    const other = openSqlite(businesses.fileToRead(id));
-    other.transaction(() => {
-      other.run("UPDATE server_business SET name = 'Corner shop'");
-      expect(rename).toThrow('This is being saved');
-      expect(() => book.transaction(rename)).toThrow('This is being saved');
-    });
-    other.close();
-  });
-  book.transaction(rename);
-  expect(businesses.openBusiness(id).name).toBe('Corner shop!');
-  businesses.close();
-  await rm(folder, { recursive: true });
 });

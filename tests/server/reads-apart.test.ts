@@ -1,10 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import { type AskedApart, openBriefReads, openReadsApart } from '../../server/http/apart.ts';
-import { openSqlite } from '../../server/sqlite.ts';
 
 const program = `const { parentPort } = require('node:worker_threads');
   parentPort.on('message', ({ id, asked }) => {
@@ -50,37 +46,4 @@ test('a sentence that is read without end is refused after a moment, and keeps n
   expect(String(await read('/short', 'other'))).toBe('[]');
   await Promise.all(endless);
   await reads.close();
-});
-
-/** Works without end: in many short statements, as over thousands of documents, or in long ones. */
-const worker = `
-  import { answerApart } from './server/http/apart.ts';
-  const SOME = 'WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 9000000) SELECT SUM(i) FROM n';
-  const handle = ({ book, params }) => {
-    for (let at = 0; ; at++) params.isLong ? book.all(SOME) : book.run('INSERT INTO sold VALUES (?)', [at]);
-  };
-  answerApart([{ method: 'POST', path: '/sold', handle }]);`;
-
-test('work that is ended in the middle leaves its book as it was, and the server running', async ({
-  onTestFinished,
-}) => {
-  // Within the project, where the thread finds its packages.
-  const folder = await mkdtemp(resolve('node_modules/.zarlen-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
-  const [outfile, file] = [join(folder, 'worker.mjs'), join(folder, 'book.sqlite')];
-  const bundled = { bundle: true, packages: 'external', platform: 'node', format: 'esm' } as const;
-  await build({ stdin: { contents: worker, resolveDir: resolve('.') }, ...bundled, outfile });
-  const book = openSqlite(file);
-  onTestFinished(book.close);
-  book.exec('CREATE TABLE sold (id INTEGER)');
-  const write = { method: 'POST', dataDir: folder, headers: {} };
-  // Within a statement the end of a thread is mostly that of the whole process.
-  for (const isLong of [false, false, false, true]) {
-    const writes = openReadsApart([], () => new Worker(outfile), 300);
-    const asked = { path: '/sold', file, tenant: { id: 'one' }, params: { isLong }, write } as unknown as AskedApart;
-    await expect(writes.read(asked)).rejects.toThrow('took too long');
-    await writes.close();
-    book.run('INSERT INTO sold VALUES (-1)');
-  }
-  expect(book.get('SELECT COUNT(*) AS others FROM sold WHERE id >= 0')).toEqual({ others: 0 });
 });

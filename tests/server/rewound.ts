@@ -8,7 +8,6 @@ import { oncePerDay } from '../../server/http/daily.ts';
 import { openFairTurns } from '../../server/http/fair-turns.ts';
 import { piecesOf } from '../../server/http/json.ts';
 import { registerRoutes } from '../../server/http/register-routes.ts';
-import { openWritesApart } from '../../server/http/writes-apart.ts';
 import { migrationsOf, readFamilies } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
 import { openDataFolder } from '../../server/store/data-folder.ts';
@@ -75,7 +74,6 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     later: { isWaitedFor: () => false, goOn() {}, close() {} },
     readsApart,
     briefReads: readsApart,
-    writesApart: openWritesApart(routes, { dataDir, businesses: files, turns }),
     turns,
   });
 

@@ -4,7 +4,7 @@ import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
 import type { Call, Route } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
-import { needsThread, whileOthersWait } from '../stock/patience.ts';
+import { takesTooLong, whileOthersWait } from '../stock/patience.ts';
 import type { Posting, Preparation, Rehearsed } from './preparation.ts';
 
 /**
@@ -33,7 +33,7 @@ export function rehearsePosting(
     return whileOthersWait(call.book, () => rehearse(call.book, post));
   } catch (error) {
     // It can be posted, but to try it would keep all shops waiting.
-    if (needsThread(error)) return { entry: {} };
+    if (takesTooLong(error)) return { entry: {} };
     const { status, message } = refusalOf(error);
     if (status >= 500) throw error;
     return { entry: { warnings: [message] } };

@@ -1,16 +1,16 @@
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { Refusal } from '../../http/refusal.ts';
 
-/** How many movements a write may go through while all shops wait for it. */
+/** How many movements something may go through while the shop waits for it. */
 const MOST = 1500;
-const TOO_LONG = 'NEEDS_THREAD';
+const TOO_LONG = 'TAKES_TOO_LONG';
 
-/** The books with such a write under way, and how many movements it may still go through. */
+/** The books with such work under way, and how many movements it may still go through. */
 const left = new WeakMap<SqliteLike, number>();
 
 /**
- * Does a write for which all shops wait. Where the goods of too many documents would get another cost, it ends in an error that
- * `needsThread` knows, with nothing written.
+ * Tries something for which nobody should wait long. Where the goods of too many documents would get another cost, it ends in an error
+ * that `takesTooLong` knows, with nothing written.
  */
 export function whileOthersWait<T>(book: SqliteLike, write: () => T): T {
   left.set(book, MOST);
@@ -25,7 +25,7 @@ export function whileOthersWait<T>(book: SqliteLike, write: () => T): T {
 export function needPatience(book: SqliteLike, movements: number): void {
   const rest = left.get(book);
   if (rest === undefined) return;
-  // Nobody sees this message: the write starts again in a thread of its own.
+  // Nobody sees this message.
   if (movements > rest) throw new Refusal(503, TOO_LONG, '');
   left.set(book, rest - movements);
 }
@@ -38,11 +38,11 @@ export function ifSoon(book: SqliteLike, work: () => void): boolean {
     work();
     return true;
   } catch (error) {
-    if (needsThread(error)) return false;
+    if (takesTooLong(error)) return false;
     throw error;
   } finally {
     if (!isWaitedFor) left.delete(book);
   }
 }
 
-export const needsThread = (error: unknown): boolean => error instanceof Refusal && error.code === TOO_LONG;
+export const takesTooLong = (error: unknown): boolean => error instanceof Refusal && error.code === TOO_LONG;
