@@ -1,6 +1,11 @@
-/** What a new customer may owe: at least what they owe already, or nobody could sell to them on account. */
-export const firstLimit = <Minor extends bigint | number>(owed: Minor, limit?: Minor | null): Minor | null =>
-  [limit, owed].find((minor) => minor && minor > 0) ?? null;
+/**
+ * What a new customer may owe where nobody has said it, in minor units: as much again as they owe already. With a limit that only
+ * holds the old debt, the till would sell nothing more to them on account.
+ */
+export function firstLimit(owed: number, limit?: number | null): number | null {
+  if (limit && limit > 0) return limit;
+  return owed > 0 ? Math.min(2 * owed, Number.MAX_SAFE_INTEGER) : null;
+}
 
 /**
  * Whether an old debt that was typed wrongly can become another amount: as long as it isn't settled, and not less than what was

@@ -111,8 +111,9 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
     if (opening_balance !== undefined) {
       const wanted = minorOf(call, opening_balance);
       changeOpening(call, partyId, type, wanted);
-      // A credit limit that was only as high as the old opening balance follows the new one.
-      const isHolding = type === 'customer' && before.credit_limit === before.opening_balance;
+      // A credit limit that came of the old opening balance follows the new one.
+      const first = firstLimit(minorOf(call, before.opening_balance));
+      const isHolding = type === 'customer' && first !== null && minorOf(call, before.credit_limit ?? '0') === first;
       if (isHolding && (limit === undefined || credit_limit === before.credit_limit)) limit = firstLimit(wanted);
     }
     editMaster(call, 'party', partyId, stated({ ...fields, display_name: name.trim(), credit_limit_minor: limit }));

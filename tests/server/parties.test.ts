@@ -36,7 +36,7 @@ test('a customer keeps one balance, from the opening to the last sale', async ({
   );
   expect(await owner.get('/customers?q=ayesha%40')).toMatchObject([
     // What was paid ahead is owed back.
-    { id: made.id, name: 'Ayesha', opening_balance: '250.50', balance: '-450.00', credit_limit: '250.50' },
+    { id: made.id, name: 'Ayesha', opening_balance: '250.50', balance: '-450.00', credit_limit: '501.00' },
   ]);
   const { rows, ...statement } = await owner.get(`/customers/${made.id}/history`);
   expect(statement).toEqual({

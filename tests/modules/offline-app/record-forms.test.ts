@@ -149,8 +149,8 @@ test('a customer is entered with what they owe, which is put right in the same p
       p: '—',
       a: ['1250.50', 0, 0, 0],
       obm: '125050',
-      lim: '1250.50',
-      clm: '125050',
+      lim: '2501.00',
+      clm: '250100',
       fresh: true,
     },
   });

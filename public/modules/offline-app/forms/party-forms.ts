@@ -228,8 +228,7 @@ const archiveField = (list: PartyList, party: Party | undefined) =>
     : {};
 
 const NO_LIMIT = 'Without a credit limit, the counter sells nothing to this customer on account.';
-const FIRST_LIMIT =
-  'Up to this, the customer can buy on account. Left empty, it is what they owe already: write more, and they can buy today.';
+const FIRST_LIMIT = 'Up to this, the customer can buy on account. Left empty, it is twice what they owe already.';
 
 /** No limit and a limit of zero both mean that nothing is sold on credit; an edit tells the server so. */
 function limitTerms(
@@ -239,12 +238,12 @@ function limitTerms(
   opening: ExactAmount | undefined,
 ): Partial<Party> {
   const isLeft = customer && String(minor) === String(customer.clm ?? 0);
-  // The limit was just as high as the opening balance, and nobody has changed it: it follows the new one.
-  const isOwn = !customer || (isLeft && customer.clm && customer.clm === customer.obm && opening);
+  // The limit came of the opening balance, and nobody has changed it: it follows the new one.
+  const isOwn = !customer || (isLeft && opening && customer.clm === String(firstLimit(Number(customer.obm))));
   if (!isOwn) return isLeft ? {} : { lim: major, clm: String(minor) };
-  const limit = firstLimit(opening?.minor ?? 0n, customer ? null : minor);
+  const limit = firstLimit(Number(opening?.minor ?? 0n), customer ? null : Number(minor));
   if (customer && String(limit) === customer.clm) return {};
-  return { lim: shell.majorOf(limit ?? 0n), clm: limit === null ? null : String(limit) };
+  return { lim: shell.majorOf(limit ?? 0), clm: limit === null ? null : String(limit) };
 }
 
 const limitOf = (shell: Shell, { clm, lim }: Party) =>
