@@ -57,8 +57,11 @@ export interface CanonicalReader {
   agingOfParties(isCustomer: boolean, asOf: string, parties?: readonly string[]): Map<string, string[]>;
   trialBalance(): TrialBalance;
   financialReport(range: ReportRange): FinancialReport;
-  /** Debit less credit of each party on an account through a day, in any order; what names no party counts as one of them. */
-  partyPositions(code: string, to: string): number[];
+  /**
+   * Debit less credit of each party on these accounts together, through a day, in any order; what names no party counts as one of
+   * them.
+   */
+  partyPositions(codes: readonly string[], to: string): number[];
   /** What was posted to an account on these days, by what posted it. Opening balances are left out. */
   accountMovements(code: string, days: { from: string; to: string }): AccountMovement[];
   /** The codes of the accounts on which sales tax stands: what is owed of it, or what can be claimed back. */
@@ -98,6 +101,20 @@ export interface CanonicalReader {
   /** Their ids alone, in the same order: at once also for a journal of years, of which mostly the latest are looked at. */
   journalEntryIds(): { readonly length: number; at(place: number): string | undefined };
   journalEntry(entryId: string): JournalEntry | undefined;
+  /** What was sold or bought with a sale or purchase. It has no lines where only the server knows the goods. */
+  tradeOf(documentId: string): Trade;
+}
+
+export interface Trade {
+  /** The number on the customer's paper, where a till gave one. */
+  readonly receipt: string | undefined;
+  readonly lines: readonly {
+    readonly name: string;
+    /** In ten-thousandths. */
+    readonly quantity: bigint;
+    /** Less the discount of the line. That of the whole bill, and a tax that isn't in the prices, stand apart. */
+    readonly amountMinor: number;
+  }[];
 }
 
 export interface AccountMovement {
@@ -251,9 +268,10 @@ export function canonicalReads(
     agingOfParties: (isCustomer, asOf, parties) => ask('localAgingOfParties', isCustomer, asOf, currency(), parties),
     trialBalance: () => askOnce('localTrialBalance'),
     financialReport: (range) => askOnce('localFinancialReport', currency(), range, groupsOnPage()),
-    partyPositions(code, to) {
+    partyPositions(codes, to) {
       const { db, identity } = rememberingBook();
-      const nets: string[] = JSON.parse(String(db.get(POSITIONS, [identity.tenantId, code, to])?.nets));
+      const question = [identity.tenantId, JSON.stringify(codes), to];
+      const nets: string[] = JSON.parse(String(db.get(POSITIONS, question)?.nets));
       return nets.map(safeAmount);
     },
     accountMovements(code, { from, to }) {
@@ -335,29 +353,41 @@ export function canonicalReads(
       const entry = db.get(entriesWhere('e.id = ?'), [identity.tenantId, entryId]);
       return entry && withSafeAmounts<JournalEntry>(entry);
     },
+    tradeOf(documentId) {
+      const { db, identity } = canonicalBook();
+      const document = [identity.tenantId, documentId];
+      const notes = db.get('SELECT notes FROM sales WHERE tenant_id = ? AND id = ?', document)?.notes;
+      const lines = db.all(LINES_OF_TRADE, document).map(({ name, quantity, amount }) => ({
+        name: String(name ?? ''),
+        quantity: BigInt(String(quantity)),
+        amountMinor: safeAmount(amount),
+      }));
+      return { receipt: receiptNumberIn(notes), lines };
+    },
   };
 }
 
 const ON_ACCOUNT = 'l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = ?2)';
 
-/** What the book keeps of each party in all time, less what is dated later. The rest of the account names no party. */
+/** What the book keeps of each party in all time, less what is dated later. The rest of the accounts names no party. */
 const POSITIONS = `
-  WITH account AS (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = ?2),
-  named AS (
+  WITH asked AS MATERIALIZED (
+    SELECT id FROM accounts WHERE tenant_id = ?1 AND code IN (SELECT value FROM json_each(?2))),
+  named AS MATERIALIZED (
     SELECT SUM(net) AS net FROM (
-      SELECT party_id, net_minor AS net FROM party_sums WHERE account_id = (SELECT id FROM account)
+      SELECT party_id, net_minor AS net FROM party_sums WHERE account_id IN (SELECT id FROM asked)
       UNION ALL
       SELECT l.party_id, l.credit_minor - l.debit_minor
       FROM journal_entries e INDEXED BY idx_je_day CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
       WHERE e.entry_date > ?3 AND e.state <> 'superseded'
-        AND +l.party_id IS NOT NULL AND l.account_id = (SELECT id FROM account)
+        AND +l.party_id IS NOT NULL AND +l.account_id IN (SELECT id FROM asked)
     ) GROUP BY party_id
   )
   SELECT json_group_array(CAST(net AS TEXT)) AS nets FROM (
     SELECT net FROM named
     UNION ALL
     SELECT COALESCE(SUM(debit_minor - credit_minor), 0) - (SELECT COALESCE(SUM(net), 0) FROM named)
-    FROM account_days WHERE account_id = (SELECT id FROM account) AND entry_date <= ?3)`;
+    FROM account_days WHERE account_id IN (SELECT id FROM asked) AND entry_date <= ?3)`;
 
 /** An entry that takes another back goes by that one. */
 const MOVEMENTS = `
@@ -372,6 +402,19 @@ const MOVEMENTS = `
 const RECEIVED = `
   SELECT COUNT(*) AS lines, CAST(SUM(qty_scaled) AS TEXT) AS quantity
   FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?`;
+
+const LINES_OF_TRADE = `
+  SELECT name, CAST(quantity AS TEXT) AS quantity, CAST(amount AS TEXT) AS amount FROM (
+    SELECT 1 AS part, line_no, (SELECT name FROM products WHERE id = product_id) AS name, qty_scaled AS quantity,
+      line_total_minor - discount_minor AS amount
+    FROM sale_items WHERE tenant_id = ?1 AND sale_id = ?2
+    UNION ALL
+    SELECT 2, line_no, description, qty_scaled, line_total_minor - discount_minor
+    FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = ?2
+    UNION ALL
+    SELECT 3, line_no, (SELECT name FROM products WHERE id = product_id), qty_scaled, line_total_minor
+    FROM purchase_items WHERE tenant_id = ?1 AND purchase_id = ?2
+  ) ORDER BY part, line_no`;
 
 const OPENED_STOCK = `
   SELECT product_id AS id, MIN(rowid), CAST(qty_delta_scaled AS TEXT) AS first, CAST(SUM(qty_delta_scaled) AS TEXT) AS "all"

@@ -52,6 +52,23 @@ const SCREENS: Readonly<Record<SearchKind, Screen>> = {
   purchases: { path: '/purchases', label: 'Purchase', section: 'more', module: null },
 };
 
+/** The documents that have a screen, by what the journal calls them. */
+export const DOCUMENTS_OF_ENTRIES: Readonly<Record<string, SearchKind>> = {
+  sale: 'sales',
+  sale_cogs: 'sales',
+  service_sale: 'sales',
+  purchase: 'purchases',
+  invoice: 'invoices',
+  bill: 'bills',
+  manual: 'journals',
+};
+
+/** The address of the document that posted an entry. Undefined where it has no screen. */
+export function documentAddress(sourceType: unknown, id: unknown): string | undefined {
+  const kind = DOCUMENTS_OF_ENTRIES[String(sourceType)];
+  return kind && isDocumentId(String(id)) ? searchDestination({ kind, id }).hash : undefined;
+}
+
 const KINDS = Object.keys(SCREENS) as SearchKind[];
 
 /** Where a found record is shown. Fails with a sentence for the person when it has no screen. */

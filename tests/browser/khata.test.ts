@@ -54,6 +54,11 @@ test('a customer owes the same to the paisa on every page and on the server, wit
   const balance = page.locator('[data-party-balances]');
   await balance.getByText('PKR 1,275.35').waitFor();
 
+  // "What did I take for 100.05?"
+  await page.locator('[data-party-activity] .daily-row', { hasText: '100.05' }).getByRole('button').click();
+  await page.getByRole('dialog').getByRole('row', { name: 'Rice 3 100.05' }).waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+
   await page.getByRole('button', { name: 'Receive money' }).click();
   await page.getByLabel('Amount received').fill('275.35');
   await page.locator('#formSheet').getByRole('button', { name: 'Save' }).click();

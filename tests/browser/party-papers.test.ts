@@ -19,6 +19,10 @@ async function openCustomer(shop: Shop): Promise<{ page: Page; id: string }> {
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
 
+/** The latest entries of the page name some of them, too. */
+const pressListed = (page: Page, number: string) =>
+  page.locator('#dailyPartyDocuments').getByRole('button', { name: number, exact: true }).click();
+
 test('a statement closes with what the server says is owed, and leaves as a PDF without a connection too', async ({
   shop,
 }) => {
@@ -57,7 +61,7 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   });
   await page.route(/apply-advance$/, (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await press(page, 'Payments');
-  await press(page, 'RCP-000001');
+  await pressListed(page, 'RCP-000001');
   await press(page, 'Review advance');
   await press(page, 'Apply advance');
   const form = page.getByRole('dialog', { name: 'Apply existing advance' });
@@ -78,7 +82,7 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await page.getByText('Advance applied; no new cash movement').waitFor();
   expect(sent.every((one) => JSON.stringify(one) === JSON.stringify(sent[0]))).toBe(true);
 
-  await press(page, 'RCP-000001');
+  await pressListed(page, 'RCP-000001');
   await press(page, 'Review advance');
   await page.locator('#dailyPartyDocuments').getByText('PKR 5.00').waitFor();
   expect((await shop.owner.get('/sales'))[0].balance).toBe('30.05');
@@ -93,7 +97,7 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   const credit = await shop.owner.post('/credit-notes', { party_id: id, amount: '40' });
   await shop.owner.post(`/credit-notes/${credit.id}/redeem`, { amount: '40', sale_id: sale.id });
   await press(page, 'Back to payments');
-  await press(page, 'CN-000001');
+  await pressListed(page, 'CN-000001');
   await press(page, 'Review advance');
   await press(page, 'Take it off a bill');
   await correction.getByLabel('Reason for correction').fill('The wrong sale');

@@ -134,6 +134,9 @@ test('in the evening the home says what was earned, what lies in the drawer, who
   ];
   await owner.post('/opening-balances/money', { id: crypto.randomUUID(), accounts });
   await owner.post('/customers', { name: 'Aslam', opening_balance: '5000' });
+  // What one has paid ahead makes the debt of another no less.
+  await owner.post('/customers', { name: 'Bilal', opening_balance: '-700' });
+  await owner.post('/suppliers', { name: 'Karim Mills', opening_balance: '-50' });
   const rice = { name: 'Rice', opening_qty: '10', purchase_price: '80', selling_price: '120' };
   const { id: product_id } = await owner.post('/products', rice);
   const items = [{ product_id, qty: '3', unit_price: '120' }];

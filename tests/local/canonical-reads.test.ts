@@ -60,7 +60,7 @@ test('the journal is read as it was posted', () => {
   expect(read.partyAging(idOf('buyer'), true, NEXT_DAY)).toEqual(['350', '0', '0', '0']);
   expect(['1000', '4000', '3000'].map((code) => read.accountPostings(code)?.lastDay)).toEqual([NEXT_DAY, DAY, '']);
   // The last one is what names no customer.
-  expect([NEXT_DAY, DAY].map((day) => read.partyPositions('1100', day))).toEqual([
+  expect([NEXT_DAY, DAY].map((day) => read.partyPositions(['1100'], day))).toEqual([
     [350, 0],
     [550, 0],
   ]);
@@ -132,7 +132,7 @@ test('nothing that a till writes or reads costs more with every year', () => {
   const asked = [
     () => [read.accountBalance(cash), read.accountBalances(days), read.accountPostings('1000'), read.trialBalance()],
     () => [read.partyStatement(buyer), read.partyBalance(mill), read.partyAging(mill, false, NEXT_DAY)],
-    () => [read.partyPositions('1100', DAY), read.owedToSuppliers()],
+    () => [read.partyPositions(['1100'], DAY), read.owedToSuppliers()],
     () => [
       read.accountMovements('1000', days),
       read.salesOn(DAY),

@@ -32,6 +32,7 @@ import {
 import { historyHtml } from '../../services/record-history.ts';
 import { reportSources } from '../../services/report-document-access.ts';
 import { heldRecord } from '../../services/reviews/held-form.ts';
+import { documentAddress } from '../../services/search-destination.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type PaymentSettings, payBlockOf } from '../../shared/pay-block.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -337,19 +338,24 @@ function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStateme
 
 type StatementLine = PartyStatement['rows'][number] & {
   readonly id: string;
+  /** Where the sale or purchase is shown that the line comes from or takes back. */
+  readonly href: string | undefined;
   /** It can still be taken back. */
   readonly adjustment: AdjustmentLine | undefined;
 };
 
 function linesOf({ rows }: PartyStatement): StatementLine[] {
   const reversed = new Set(rows.flatMap((row) => (row.source_type === 'reversal' ? [row.source_id] : [])));
+  const entries = new Map(rows.map((row) => [row.entry_id, row]));
   return rows.map((row, at) => {
     const { source_type, source_id, reference, date } = row;
+    const source = (source_type === 'reversal' && entries.get(String(source_id))) || row;
     const isOpen = isAdjustment(source_type) && isUuid(source_id) && !reversed.has(row.entry_id);
     return {
       ...row,
       // Two lines may come from one entry.
       id: `${row.entry_id} ${at}`,
+      href: documentAddress(source.source_type, source.source_id),
       adjustment: isOpen ? { source_type, source_id, reference: String(reference), date } : undefined,
     };
   });
@@ -361,7 +367,7 @@ const statementTable = recordTable<StatementLine>('Statement table', [
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
   {
     title: 'Reference',
-    cell: ({ reference, receipt_no: receipt }) => String(receipt || sayNote(reference) || '—'),
+    cell: ({ reference, receipt_no: receipt, href }) => linked(String(receipt || sayNote(reference) || '—'), href),
     isCode: true,
   },
   {
@@ -379,7 +385,10 @@ const statementTable = recordTable<StatementLine>('Statement table', [
   { title: 'Balance', cell: ({ balance }) => fmt.amount(balance, summaryCurrency()), isFigure: true },
 ]);
 
-/** The sale's own number, and that of the receipt that a till gave for it. */
+/** "What did I take for that?" is answered by the document. */
+const linked = (text: string, href: string | undefined) =>
+  href ? safeHtml(html`<a href="${href}">${ownText(text)}</a>`) : text;
+
 const figure = (amount: string) => (/[1-9]/.test(amount) ? fmt.amount(amount, summaryCurrency()) : '');
 
 const money = ({ currency }: PartyDocument, amount: unknown, day: unknown) =>
@@ -387,7 +396,11 @@ const money = ({ currency }: PartyDocument, amount: unknown, day: unknown) =>
 
 const documentTables = {
   customers: recordTable<PartyDocument>('Party transactions', [
-    { title: 'Document', cell: ({ invoice_no, notes }) => calledSale(String(invoice_no), notes), isCode: true },
+    {
+      title: 'Document',
+      cell: ({ id, invoice_no, notes }) => linked(calledSale(String(invoice_no), notes), documentAddress('sale', id)),
+      isCode: true,
+    },
     { title: 'Date', cell: ({ sale_date: day }) => dateMarkup(day) },
     { title: 'Total', cell: (sale) => money(sale, sale.total_exact, sale.sale_date), isFigure: true },
     {
@@ -397,7 +410,11 @@ const documentTables = {
     },
   ]),
   suppliers: recordTable<PartyDocument>('Party transactions', [
-    { title: 'Document', cell: ({ bill_no: number }) => String(number), isCode: true },
+    {
+      title: 'Document',
+      cell: ({ id, bill_no: number }) => linked(String(number), documentAddress('purchase', id)),
+      isCode: true,
+    },
     { title: 'Date', cell: ({ purchase_date: day }) => dateMarkup(day) },
     { title: 'Total', cell: (bill) => money(bill, bill.total_exact, bill.purchase_date), isFigure: true },
     { title: 'Status', cell: ({ status }) => (status ? badge(String(status)) : '—') },

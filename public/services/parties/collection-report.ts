@@ -70,6 +70,12 @@ export function everyBalance(
   ];
 }
 
+/** What those who owe something owe in all. What others have paid ahead makes nobody's debt less. */
+export function owedTotal({ balances, currency }: CollectionReport): string {
+  const amounts = Object.values(balances).map(amountReader(currency));
+  return pageMoney().format(sum(amounts.filter((amount) => amount > 0n)), currency);
+}
+
 /** What all of them owe without a due date: the sum of what `everyBalance` says of each, without writing that down. */
 export function undatedTotal({ rows, balances, currency }: CollectionReport): string {
   const undated = undatedReader(currency);

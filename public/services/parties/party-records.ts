@@ -73,6 +73,15 @@ const OTHERS_DOCUMENT = 'A document belongs to another party';
 /** By the names that their buttons use. */
 export const PARTY_LISTS = {
   customers: {
+    sales: {
+      title: 'Sales',
+      path: '/customers/{id}/sales',
+      party: ['customer_id', 'A sale belongs to another customer'],
+      number: 'invoice_no',
+      day: 'sale_date',
+      amount: 'total_exact',
+      isPaged: true,
+    },
     documents: {
       title: 'Invoices',
       path: '/invoices?partyId={id}',
@@ -83,19 +92,19 @@ export const PARTY_LISTS = {
       latest: { most: 100, page: 'invoicing' },
       goods: ['Sales', 'sales'],
     },
-    sales: {
-      title: 'Sales',
-      path: '/customers/{id}/sales',
-      party: ['customer_id', 'A sale belongs to another customer'],
-      number: 'invoice_no',
-      day: 'sale_date',
-      amount: 'total_exact',
-      isPaged: true,
-    },
     payments: payments('customers'),
     returns: returns('customer'),
   },
   suppliers: {
+    purchases: {
+      title: 'Purchases',
+      path: '/suppliers/{id}/purchases',
+      party: ['supplier_id', 'A purchase belongs to another supplier'],
+      number: 'bill_no',
+      day: 'purchase_date',
+      amount: 'total_exact',
+      isPaged: true,
+    },
     documents: {
       title: 'Bills',
       path: '/bills?partyId={id}',
@@ -105,15 +114,6 @@ export const PARTY_LISTS = {
       amount: 'total_exact',
       latest: { most: 100, page: 'billsserver' },
       goods: ['Purchases', 'purchases'],
-    },
-    purchases: {
-      title: 'Purchases',
-      path: '/suppliers/{id}/purchases',
-      party: ['supplier_id', 'A purchase belongs to another supplier'],
-      number: 'bill_no',
-      day: 'purchase_date',
-      amount: 'total_exact',
-      isPaged: true,
     },
     payments: payments('suppliers'),
     returns: returns('supplier'),

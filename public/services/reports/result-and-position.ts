@@ -74,7 +74,7 @@ export const balanceSheet: ReportMaker = (needs) => {
     of(accounts, kind).map(lineOf),
   ) as [BalanceSheetLine[], BalanceSheetLine[], BalanceSheetLine[]];
   const reader = needs.read();
-  const positions = TRADE_CODES.map((code) => [code, reader.partyPositions(code, needs.day).map(whole)] as const);
+  const positions = TRADE_CODES.map((code) => [code, reader.partyPositions([code], needs.day).map(whole)] as const);
   const heads = accounts.map(({ code, kind }) => ({ id: code, code, type: CLS_TO_SERVER_TYPE[kind] }));
   reclassifyTradeCredits(heads, assets, liabilities, new Map(positions));
 

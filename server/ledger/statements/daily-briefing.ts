@@ -135,7 +135,8 @@ function duesOf(call: ReadCall, type: PartyType) {
   const open = due.flatMap(({ name, open }) => open.map((document) => ({ ...document, party: name })));
   const inAll = (bucket: 'overdue' | 'due_today' | 'upcoming') => sum(due.map((party) => party[bucket]));
   return {
-    total: sum([...balances.values()]),
+    // What others have paid ahead makes nobody's debt less.
+    total: sum([...balances.values()].filter((balance) => balance > 0n)),
     overdue: inAll('overdue'),
     due_today: inAll('due_today'),
     upcoming: inAll('upcoming'),

@@ -16,7 +16,7 @@ export interface HomeFigures {
   readonly drawer: bigint;
   /** What is in every till and bank account together. */
   readonly money: bigint;
-  /** What customers owe, less what they have paid ahead. */
+  /** What customers owe who owe something. What others have paid ahead makes it no less. */
   readonly toReceive: bigint;
   readonly toPay: bigint;
   /** Whether a download hasn't come to its end: there may be more. */
@@ -43,8 +43,7 @@ export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promis
     uncosted: await read(() => shell.canonicalRead().soldWithoutCost(shell.isoToday())),
     drawer: await read(() => balanceOn(shell, drawers())),
     money: await read(() => sum(cashHeld(shell).map(({ balance }) => balance))),
-    toReceive: await read(() => balanceOn(shell, RECEIVABLES)),
-    toPay: await read(() => -balanceOn(shell, PAYABLES)),
+    ...(await read(() => owed(shell))),
     isPartial,
   };
 }
@@ -85,10 +84,14 @@ export function hasMoneyOpening(shell: Shell): boolean {
   );
 }
 
-export const owed = (shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> => ({
-  toReceive: balanceOn(shell, RECEIVABLES),
-  toPay: -balanceOn(shell, PAYABLES),
-});
+export function owed(shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> {
+  const positions = (codes: readonly string[]) =>
+    shell.canonicalRead().partyPositions(codes, shell.isoToday()).map(documentMoney.whole);
+  return {
+    toReceive: sum(positions(RECEIVABLES).filter((balance) => balance > 0n)),
+    toPay: -sum(positions(PAYABLES).filter((balance) => balance < 0n)),
+  };
+}
 
 /** The reader adds up all accounts together, once for all who ask: each by itself would take a shop of many years as long. */
 function balanceOn(shell: Shell, codes: readonly string[]): bigint {

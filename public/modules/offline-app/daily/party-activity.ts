@@ -1,7 +1,6 @@
 import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
-import { statementReference } from '../../../services/papers/party-statement.ts';
 import type { DueParty } from '../../../services/parties/collection-report.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -10,7 +9,7 @@ import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, noteMarkup } from './party-markup.ts';
+import { amountMarkup, entryLink, noteMarkup } from './party-markup.ts';
 
 /** How many of the latest entries are shown. */
 const RECENT = 8;
@@ -23,14 +22,14 @@ export function recentEntries(shell: Shell, { party, isSupplier }: DailyParty): 
   return lines
     .slice(-RECENT)
     .reverse()
-    .map(({ reference, date, debitMinor, creditMinor, balanceMinor }) => {
+    .map(({ entryId, reference, date, debitMinor, creditMinor, balanceMinor }) => {
       const balance = shell.dailyMinorDisplay(isSupplier ? -balanceMinor : balanceMinor);
       const [side, minor] =
         creditMinor === 0 ? (['You gave', debitMinor] as const) : (['You got', creditMinor] as const);
       // The amount of the document itself. With the balance alone, people would take that for it.
       const moved = safeHtml(html`${inMarkup(side)} <bdi>${shell.dailyMinorDisplay(minor)}</bdi>`);
       return html`<div class="daily-row">
-        <span class="daily-grow"><b>${reference ? ownText(statementReference(reference)) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)} · ${moved}</small></span>
+        <span class="daily-grow">${entryLink(entryId, reference)}<small>${shell.dailyDate(date)} · ${moved}</small></span>
         <span><small>${inMarkup('Balance')}</small> ${amountMarkup(balance)}</span>
       </div>`;
     });

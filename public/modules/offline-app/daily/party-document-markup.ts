@@ -19,8 +19,10 @@ export interface ShownPaper extends TradePaper {
   readonly selection: TradeSelection;
 }
 
-/** The lists whose records are shown whole. */
+/** The lists whose records are shown whole on the page itself. */
 const OPENS: Readonly<Record<string, string>> = { documents: 'document-detail', payments: 'payment-detail' };
+/** Those whose records have a screen of their own. */
+const ON_SCREENS = ['sales', 'purchases'];
 
 type Button = TrustedMarkup | false | undefined;
 
@@ -38,7 +40,7 @@ export function listMarkup(shell: Shell, { name, list, page }: ShownList, { rows
     ${safeHtml(latestMarkup(shell, list, rows.length))}
     ${safeHtml(
       cardMarkup(
-        rows.map((row) => rowMarkup(shell, row, OPENS[name])),
+        rows.map((row) => rowMarkup(shell, row, linkOf(name, row))),
         none,
       ),
     )}
@@ -55,18 +57,26 @@ function latestMarkup(shell: Shell, { latest }: PartyList, count: number): strin
 
 const rowMarkup = (
   { dailyDate }: Shell,
-  { id, reference, date, status, currency, amount, source }: PartyRecord,
-  opens: string | undefined,
+  { date, status, currency, amount, source }: PartyRecord,
+  link: TrustedMarkup,
 ) =>
   html`<div class="daily-row">
-    <span class="daily-grow">${opens ? linkMarkup(reference, opens, id) : safeHtml(html`<b>${ownText(reference)}</b>`)}
+    <span class="daily-grow">${link}
       <small>${dailyDate(date)} · ${inMarkup(isSettlement(source) ? String(source.method) : status)}</small></span>
     ${amount === undefined ? '' : amountMarkup(`${currency} ${documentMoney.amount(amount)}`)}
   </div>`;
 
-const linkMarkup = (reference: string, action: string, id: string) =>
-  safeHtml(html`<button type="button" class="link" data-daily="${action}" data-value="${id}"
-    title="${say('View document')}" data-i18n-title="View document">${ownText(reference)}</button>`);
+function linkOf(list: string, { id, reference }: PartyRecord): TrustedMarkup {
+  const name = ownText(reference);
+  const opens = OPENS[list]
+    ? safeHtml(html`data-daily="${OPENS[list]}" data-value="${id}"`)
+    : ON_SCREENS.includes(list) && safeHtml(html`data-document="${list}/${id}"`);
+  return safeHtml(
+    opens
+      ? html`<button type="button" class="link" ${opens} title="${say('View document')}" data-i18n-title="View document">${name}</button>`
+      : html`<b>${name}</b>`,
+  );
+}
 
 /** One payment, with what can be done with it. */
 export function paymentMarkup(shell: Shell, payment: ListedPayment): string {

@@ -2,7 +2,8 @@ import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
-import { type CollectionReport, undatedTotal } from '../../../services/parties/collection-report.ts';
+import { statementReference } from '../../../services/papers/party-statement.ts';
+import { type CollectionReport, owedTotal, undatedTotal } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import type { Party } from '../../../shared/shell-records.ts';
@@ -11,6 +12,12 @@ import type { Shell } from '../context.ts';
 /** An amount at the end of a row: it is read from the left in every language. */
 export const amountMarkup = (amount: string): TrustedMarkup =>
   safeHtml(html`<b class="daily-amount" dir="ltr" data-no-i18n>${amount}</b>`);
+
+/** What stands in a customer's or supplier's books opens: it says what was bought, or how it was paid. */
+export const entryLink = (entryId: string, reference: string | null): TrustedMarkup =>
+  safeHtml(
+    html`<button type="button" class="link" data-entry="${entryId}">${reference ? ownText(statementReference(reference)) : inMarkup('Journal')}</button>`,
+  );
 
 export const noteMarkup = (phrase: Phrase): string => html`<p class="daily-note">${inMarkup(phrase)}</p>`;
 
@@ -99,10 +106,7 @@ export function duesMarkup(shell: Shell, report: CollectionReport, { total, more
 function duesFigures(total: string, report?: CollectionReport): TrustedMarkup {
   const amount = (of: (known: CollectionReport) => string) => report && documentMoney.amount(of(report));
   const figures = [
-    keyFigure(
-      total,
-      amount((known) => known.total),
-    ),
+    keyFigure(total, amount(owedTotal)),
     keyFigure(
       'Overdue',
       amount((known) => known.overdue),

@@ -9,14 +9,13 @@ import {
   owedAfter,
   partyStatementContent,
   STATEMENT_WORDS,
-  statementReference,
 } from '../../../services/papers/party-statement.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
-import { noteMarkup } from './party-markup.ts';
+import { entryLink, noteMarkup } from './party-markup.ts';
 import { fileNumber, type PaperWay } from './party-papers.ts';
 import { recipientOf } from './reminder-review.ts';
 
@@ -106,11 +105,14 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
     html`<p><b>${inMarkup(wordsOf(statement).balance)}</b>
       <b class="daily-amount" dir="ltr" data-no-i18n>${withCode(S.cur, documentMoney.amount(closing(statement)))}</b></p>`;
 
-  function lineMarkup({ date, reference, debitMinor, creditMinor, balanceMinor }: StatementRow, isSupplier: boolean) {
+  function lineMarkup(
+    { entryId, date, reference, debitMinor, creditMinor, balanceMinor }: StatementRow,
+    isSupplier: boolean,
+  ) {
     const figures = [debitMinor, creditMinor, owedAfter(isSupplier, balanceMinor)].map(
       (minor) => html`<td class="num" dir="ltr" data-no-i18n>${shell.dailyMinorDisplay(minor)}</td>`,
     );
-    return html`<tr><td>${shell.dailyDate(date)}</td><td>${ownText(statementReference(reference))}</td>${safeHtml(figures.join(''))}</tr>`;
+    return html`<tr><td>${shell.dailyDate(date)}</td><td>${entryLink(entryId, reference)}</td>${safeHtml(figures.join(''))}</tr>`;
   }
 
   async function issueStatement(way: PaperWay): Promise<void> {

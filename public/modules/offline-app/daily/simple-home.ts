@@ -121,11 +121,10 @@ export function simpleHome(shell: Shell): SimpleHome {
       ${safeHtml(keepsBooks(shell.dailyRole()) ? cash : '')}
     </div>`;
     // Whoever wonders about a sum sees what it is made of.
-    const card = (title: string, minor: bigint | undefined, action: string, value: string, detail = '') =>
+    const card = (title: string, minor: bigint | undefined, action: string, value: string) =>
       html`<button type="button" class="kpi" data-daily="${action}" data-value="${value}">
         <span class="kpi-l">${inMarkup(title)}</span>
         <span class="kpi-v">${amountMarkup(minor)}</span>
-        ${safeHtml(detail && html`<span class="kpi-d">${inMarkup(detail)}</span>`)}
       </button>`;
     const uncosted = figures?.uncosted
       ? html`<small>${unknownCosts(figures.uncosted, shell.findsPage('inventoryregister'))}</small>`
@@ -135,7 +134,6 @@ export function simpleHome(shell: Shell): SimpleHome {
       card('In the drawer', figures?.drawer, 'go', 'cashbook') +
       uncosted +
       costsWaitNote().markup;
-    const ahead = (figures?.toReceive ?? 0n) < 0n ? 'Customers have paid ahead' : '';
     const { toReceive, toPay, isPartial } = figures ?? {};
     const source = isPartial
       ? 'Figures from this device — your books are still downloading, so these may change'
@@ -143,7 +141,7 @@ export function simpleHome(shell: Shell): SimpleHome {
     return html`<div class="kpis">
       ${safeHtml(may('kpiToday') ? sales : '')}
       ${safeHtml(may('kpiToday') && keepsBooks(shell.dailyRole()) ? evening : '')}
-      ${safeHtml(may('kpiDeb') ? card('Money to receive', toReceive, 'kind', 'customers', ahead) : '')}
+      ${safeHtml(may('kpiDeb') ? card('Money to receive', toReceive, 'kind', 'customers') : '')}
       ${safeHtml(may('kpiCred') ? card('Money to pay', toPay, 'kind', 'suppliers') : '')}
       <small>${inMarkup(source)}</small>
     </div>`;

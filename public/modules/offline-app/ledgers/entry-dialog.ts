@@ -2,14 +2,16 @@ import { element } from '../../../core/element.ts';
 import { sayNote } from '../../../core/entry-note.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import type { Trade } from '../../../local/canonical-reads.ts';
 import { type OwnedDialog, openOwnedDialog } from '../../../services/dialogs/owned-dialog.ts';
 import { accountTitle } from '../../../services/ledger/account-name.ts';
-import type { SearchKind } from '../../../services/search/header-search-records.ts';
+import { DOCUMENTS_OF_ENTRIES } from '../../../services/search-destination.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 
-/** One entry of the journal with the accounts that it moved, and the way to the document that posted it. */
+/** One entry of the journal with the goods that were sold or bought, the accounts that it moved, and the way to the document that posted it. */
 export interface EntryDialogFunctions {
   /** What has the attribute `data-entry` with the id of an entry opens it, too. */
   openEntry(entryId: string): void;
@@ -19,29 +21,37 @@ declare module '../context.ts' {
   interface ShellFunctions extends EntryDialogFunctions {}
 }
 
-/** The documents that have a screen, by what the journal calls them. */
-const DOCUMENTS: Readonly<Record<string, SearchKind>> = {
-  sale: 'sales',
-  sale_cogs: 'sales',
-  service_sale: 'sales',
-  purchase: 'purchases',
-  invoice: 'invoices',
-  bill: 'bills',
-  manual: 'journals',
-};
-
 export function installEntryDialog(shell: Shell): EntryDialogFunctions {
   const orNone = (minor: number) => (minor === 0 ? '' : shell.dailyMinorDisplay(minor));
   const figures = (debit: number, credit: number) =>
     safeHtml([debit, credit].map((one) => html`<td class="num" dir="ltr" data-no-i18n>${orNone(one)}</td>`).join(''));
+
+  /** What every customer asks about an old amount. */
+  const goodsMarkup = (goods: Trade['lines']) => html`<table class="table" data-goods>
+      <thead><tr><th>${inMarkup('Item')}</th><th class="num">${inMarkup('Qty')}</th><th class="num">${inMarkup('Amount')}</th></tr></thead>
+      <tbody>${safeHtml(
+        goods
+          .map(({ name, quantity, amountMinor }) => {
+            const figures = [documentMoney.quantityText(quantity), shell.dailyMinorDisplay(amountMinor)].map(
+              (figure) => html`<td class="num" dir="ltr" data-no-i18n>${figure}</td>`,
+            );
+            return html`<tr><td>${ownText(name)}</td>${safeHtml(figures.join(''))}</tr>`;
+          })
+          .join(''),
+      )}</tbody>
+    </table>`;
 
   function show(entryId: string): void {
     const reader = shell.canonicalRead();
     const entry = reader.journalEntry(entryId);
     const lines = reader.journalLines(entryId);
     if (!entry || lines.length === 0) throw new Error('This entry is no longer in the book.');
-    const { date, memo, sourceType, sourceId, debitMinor, creditMinor } = entry;
-    const reference = String(entry.reference ?? '');
+    const { date, memo, debitMinor, creditMinor } = entry;
+    // What takes a document back leads to that document.
+    const taken = entry.sourceType === 'reversal' ? reader.journalEntry(String(entry.sourceId)) : undefined;
+    const { sourceType, sourceId } = taken ?? entry;
+    const { receipt, lines: goods } = reader.tradeOf(String(sourceId));
+    const reference = receipt ?? String(entry.reference ?? '');
     const rows = lines.map(
       ({ accountCode: code, accountName: name, partyName, memo: note, debitMinor: debit, creditMinor: credit }) => {
         const details = [partyName, note].flatMap((text) =>
@@ -51,7 +61,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
       },
     );
     // The screens of documents are the server's.
-    const kind = shell.S.online ? DOCUMENTS[String(sourceType)] : undefined;
+    const kind = shell.S.online ? DOCUMENTS_OF_ENTRIES[String(sourceType)] : undefined;
     const isManual = kind === 'journals';
     // What was brought in has words for a number.
     const name = (sourceType === 'opening_balance' ? inMarkup : ownText)(reference);
@@ -63,6 +73,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
     dialog.innerHTML = html`<div class="dialog">
       <h2 id="entryTitle">${reference ? name : inMarkup('Journal entry')}</h2>
       <p>${shell.dailyDate(date)} ${memo ? ownText(sayNote(memo)) : ''}</p>
+      ${safeHtml(goods.length > 0 ? goodsMarkup(goods) : '')}
       <table class="table">
         <thead><tr><th>${inMarkup('Account')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
         <tbody>${safeHtml(rows.join(''))}

@@ -233,7 +233,7 @@ test('the next business finds nothing of the last one, not even until its own fi
   const { shell, platform, server, business, text } = open();
   shell.go('parties');
   await platform.settle();
-  expect(text('#dailyKhataSummary')).toContain('165.5');
+  expect(text('#dailyKhataSummary')).toContain('170.50');
   business.tenantId = 't2';
   vi.stubGlobal('ZarlenTenantSession', { context: () => ({ ...business }), generation: () => 2 });
   send(platform.page, 'zarlen:tenant-reset');
@@ -310,7 +310,7 @@ test('who comes back to the Khata has the server asked again only after a change
     shell.go('coa');
     shell.go('parties');
     await platform.settle();
-    expect(text('#dailyKhataSummary')).toContain('165.5');
+    expect(text('#dailyKhataSummary')).toContain('170.50');
     return get.mock.calls.filter(([path]) => path === '/reports/collections').length;
   };
   expect([await visit(), await visit()]).toEqual([1, 1]);
