@@ -6,6 +6,7 @@ import { isDocumentId } from '../../services/document-identity.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
 import type { CommandReview, OpenDocument, ReviewEntity, Selections } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';
+import { BESIDE, toldApart } from '../../shared/told-apart.ts';
 
 /** Markup of how the sentence was understood, and which records are meant. `chosen` is what the person had chosen so far. */
 export function reviewMarkup(review: CommandReview, chosen: Selections): string {
@@ -52,16 +53,14 @@ function picker({ key, name, default: proposed, candidates }: ReviewEntity, chos
   // The server lets go of a choice when the person writes another name.
   const meant = proposed === undefined ? chosen[key] : proposed;
   const saved = candidates.find(({ id }) => id === meant);
-  const choices = candidates.map(({ id, label, name: called, secondary }) => ({
-    id,
-    // Two of one name are told apart by the end of their ids, if by nothing else.
-    name: [
-      isDocumentId(id) ? accountName({ c: secondary || '', n: label || called || '' }) : say(label || called || ''),
-      secondary || (isDocumentId(id) && id.slice(-8)),
-    ]
-      .filter(Boolean)
-      .join(' · '),
-  }));
+  const textOf = ({ id, label, name: called, secondary }: ReviewEntity['candidates'][number]) => {
+    const text = label || called || '';
+    const own = isDocumentId(id) ? accountName({ c: secondary || '', n: text }) : say(text);
+    return secondary ? `${own}${BESIDE}${secondary}` : own;
+  };
+  // Two of one name are told apart by the end of their ids, if by nothing else.
+  const names = toldApart(candidates, textOf, ({ id }) => id.slice(-8));
+  const choices = candidates.map(({ id }, at) => ({ id, name: names[at] ?? '' }));
   return recordChoice(ENTITY + key, ['Which {kind}?', { kind: say(name) }], choices, {
     none: 'Select…',
     ...(saved && { saved: { id: saved.id } }),

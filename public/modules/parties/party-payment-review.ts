@@ -7,6 +7,7 @@ import { fmt, html } from '../../core.ts';
 import {
   type Fields,
   fieldsOf,
+  isFilledText,
   isIdentityText,
   isOneOf,
   isText,
@@ -35,6 +36,7 @@ import {
   withholdingMarkup,
 } from '../../services/reviews/withholding-fields.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { BESIDE } from '../../shared/told-apart.ts';
 import {
   allocationsOf,
   NO_ROW,
@@ -102,10 +104,12 @@ export async function openPartyPaymentReview({
     parentActive,
     async prepare({ draft, get }) {
       const [party, sources] = await Promise.all([get(`/parties/${partyId}`), get('/payment-sources')]);
-      const { id, partyType, displayName } = fieldsOf(party);
+      const { id, partyType, displayName, phone } = fieldsOf(party);
       if (id !== partyId || partyType !== side.type || !isIdentityText(displayName) || !areSources(sources)) {
         return refuse('Payment party or source list is unavailable.');
       }
+      // Another one may have the same name.
+      const payer = isFilledText(phone) ? `${displayName}${BESIDE}${phone}` : displayName;
       const isCurrent = draft.currency === currency && draft.party_id === partyId && draft.direction === side.direction;
       if (initial && !isCurrent) refuse('Review this draft again in the current business.');
       const open = await get(`/parties/${partyId}/open-documents?direction=${side.direction}`);
@@ -131,7 +135,7 @@ export async function openPartyPaymentReview({
 
       return {
         title: side.title,
-        terms: html`<p>${ownText(displayName)}</p>`,
+        terms: html`<p>${ownText(payer)}</p>`,
         fields:
           paymentFields({ draft, currency, sources, documents, choice }) +
           (terms ? withholdingMarkup(terms, draft.date ?? fiscalToday()) : ''),
@@ -210,7 +214,7 @@ export async function openPartyPaymentReview({
           const source = sources.find((one) => one.id === body.cash_account_id);
           const named = source && accountName({ c: String(source.code), n: String(source.name) });
           const amount = fmt.money(String(body.amount), currency, date);
-          const facts = [displayName, fmt.date(date), amount, named].join(' · ');
+          const facts = [payer, fmt.date(date), amount, named].join(' · ');
           const effect = side[body.accounting_treatment === 'advance' ? 'advance' : 'party_control'];
           const allocations = (body.allocations ?? []) as PaymentAllocation[];
           return {

@@ -1,12 +1,11 @@
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
 import { mayRead } from '../../business/access.ts';
 import { CASH } from '../accounts/cash-and-bank.ts';
-import { minorOf } from '../amounts.ts';
+import { majorText, minorOf } from '../amounts.ts';
 import { listEmployees } from '../employees.ts';
 import { type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
-import { liveParties, type PartyType } from '../parties.ts';
+import { liveParties, type PartyType, partyBalances } from '../parties.ts';
 import { SERVICES } from '../services.ts';
 import { type Found, findNamed, type Named } from './names.ts';
 import type { Preparation } from './preparation.ts';
@@ -15,15 +14,18 @@ import type { Preparation } from './preparation.ts';
 
 const text = (value: unknown) => (value === null || value === undefined ? null : String(value));
 
-const partyRow = ({ id, display_name, phone, email, address }: SqlRow): Named => ({
-  id: String(id),
-  name: String(display_name),
-  secondary: text(phone) || text(email) || text(address),
-  codes: [phone],
-});
-
-export const partiesOf = ({ call }: Pick<Preparation, 'call'>, type: PartyType): Named[] =>
-  mayRead(call, `/${type}s/-`) ? liveParties(call, type).map(partyRow) : [];
+/** Who has nothing else is told from a namesake by what is owed. */
+export function partiesOf({ call }: Pick<Preparation, 'call'>, type: PartyType): Named[] {
+  if (!mayRead(call, `/${type}s/-`)) return [];
+  const balances = partyBalances(call, type);
+  const owed = (id: string) => (balances.get(id) ? majorText(call, String(balances.get(id))) : null);
+  return liveParties(call, type).map(({ id, display_name, phone, email, address }) => ({
+    id: String(id),
+    name: String(display_name),
+    secondary: text(phone) || text(email) || text(address) || owed(String(id)),
+    codes: [phone],
+  }));
+}
 
 /** Who works here, for those who may see it. */
 export const staffOf = ({ call }: Pick<Preparation, 'call'>): Named[] =>

@@ -56,7 +56,7 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
     const open = shell.dailyParty(key);
     if (!open) return;
     if (!isOnServer(open.party)) {
-      shell.onceSent(open.party, () => renderDailyStatement(key), UNAVAILABLE);
+      shell.onceSent(open.party, () => renderDailyStatement(key), 'This name isn’t uploaded yet');
       return;
     }
     // While the device still gets its books, the statement says so, and fills as soon as they are whole.

@@ -128,18 +128,21 @@ export function installPartyForms(shell: Shell): object {
       ...more,
     };
     const code = party?.c ?? shell.nextCode(D[list], prefix);
+    const find = personFinder(
+      D[list].filter(({ arch }) => !arch),
+      ({ n, p, obm }) => ({ name: n, phone: p, opening: obm }),
+    );
+    // Of who is there already, only a new telephone may be that of somebody else.
+    const entered = party ? { name: '', phone } : { name, phone, opening: opening?.minor };
+    const isAsked = !isOther && (!party || (phone !== '' && phone !== party.p));
+    const known = isAsked ? find(entered, (other) => other === party) : undefined;
+    if (known) {
+      setHidden($('#form-isOther')?.closest('label') ?? null, false);
+      return refuseField(shell, 'isOther', [KNOWN_PERSON, { name: shell.partyLabel(D[list], known) }]);
+    }
     if (party) {
       if (!applyPartyEdit(ground, party, { ...edit, owed: owed(party) }, list, terms)) return false;
     } else {
-      const find = personFinder(
-        D[list].filter(({ arch }) => !arch),
-        ({ n, p, obm }) => ({ name: n, phone: p, opening: obm }),
-      );
-      const known = isOther ? undefined : find({ name, phone, opening: opening?.minor });
-      if (known) {
-        setHidden($('#form-isOther')?.closest('label') ?? null, false);
-        return refuseField(shell, 'isOther', [KNOWN_PERSON, { name: shell.partyLabel(D[list], known) }]);
-      }
       D[list].push({
         c: code,
         n: name,
