@@ -46,9 +46,11 @@ const RESERVE = 'reserve';
  */
 export function openDataFolder(path: string, isShared = false): DataFolder {
   const businesses = join(path, 'businesses');
+  let makeRoom: () => void;
   try {
     mkdirSync(businesses, { recursive: true, mode: 0o700 });
     for (const folder of [path, businesses]) accessSync(folder, constants.W_OK);
+    makeRoom = openReserve(join(path, RESERVE));
   } catch (error) {
     throw new StartError(
       'DATA_FOLDER_UNWRITABLE',
@@ -58,7 +60,6 @@ export function openDataFolder(path: string, isShared = false): DataFolder {
   }
   const release = isShared ? () => {} : lock(path);
   try {
-    const makeRoom = openReserve(join(path, RESERVE));
     if (!isShared) clearAfterAll(businesses);
     const secrets = openSecrets(join(path, KEY));
     keepToOurselves(path, businesses);
@@ -123,7 +124,8 @@ function lock(path: string): () => void {
   let file: Database.Database | undefined;
   try {
     file = new Database(join(path, 'server.lock'));
-    file.exec('BEGIN EXCLUSIVE');
+    // A journal would need room, and the disk may be full.
+    file.exec('PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE');
   } catch (error) {
     file?.close();
     if ((error as { code?: string }).code !== 'SQLITE_BUSY') {
