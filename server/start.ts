@@ -64,6 +64,7 @@ export interface RunningServer {
 
 /** How long somebody may take to send a request: the books of years need it on a slow line. */
 const UPLOAD_MS = 15 * 60_000;
+const DAY_MS = 86_400_000;
 
 /**
  * Starts the book server. What a person can mend fails with a `StartError`: its message is one plain sentence, its code
@@ -82,7 +83,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const app = fastify({
     ...{ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS },
     // A line that a clerk closes could be the one on which a sale is just coming.
-    ...(clerk !== undefined && { keepAliveTimeout: 0 }),
+    ...(clerk !== undefined && { keepAliveTimeout: DAY_MS }),
   });
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
