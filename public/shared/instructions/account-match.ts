@@ -33,11 +33,7 @@ export function accountMatch(): AccountMatch {
       ties.push({ words: wanted, names: (named.length > 0 ? named : best).map(({ account }) => account.n) });
       return null;
     }
-    if (best[0]) return best[0].account;
-    const synonym = phrase
-      .replace(/\b(?:electricity|utility|gas|water)\b/gi, 'utilities')
-      .replace(/\bwages?\b/gi, 'salary');
-    return synonym === phrase ? null : find(synonym, pool, strict);
+    return best[0]?.account ?? null;
   }
 
   return {

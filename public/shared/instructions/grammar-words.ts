@@ -73,7 +73,6 @@ export const JOINS = new Set(['and', 'aur', ',', ';']);
 
 /** The little words of Urdu in Latin letters, so that one grammar reads both scripts. Names stay as they are. */
 const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
-  ['(?:رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس) (?:کا )?کرایہ', 'fare'],
   ['واپس (?:کر )?(?:کیے|کئے|کیا|کی|دیے|دیئے|دیا|دی)', 'wapis kiye'],
   ['(?:ادائیگی|پیمنٹ) (?:کی|کر دی)(?= \\d|$)', 'payment kar di'],
   ['ڈالے|ڈالا|ڈال (?:دیے|دیئے|دیا)', 'dale'],

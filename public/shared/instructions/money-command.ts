@@ -5,6 +5,7 @@ import { isForFamily } from './owner-command.ts';
 import {
   activeVoice,
   FEES,
+  isAnybody,
   OWN_SHOP,
   personNamed,
   WALLET_NAMED,
@@ -15,6 +16,7 @@ import {
 import { ASK_RETURNED } from './return-command.ts';
 import { type Answer, ASK_AMOUNT, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { readTransfer } from './transfer-command.ts';
+import { withFares } from './usual-expenses.ts';
 import { accountWords, isCost } from './word-order.ts';
 import { alone, isKnownParty, spaced } from './words.ts';
 
@@ -198,15 +200,15 @@ const [BROUGHT, TAKEN_ALONG] = ['degaya', 'uthaya'].map(
   (verb) => new RegExp(String.raw`^(\D+?)(?<! ne| ko| se) ((?:rs )?\d\S*(?: (?:rs|rupay|cash|naqd))*) ${verb}\b`),
 ) as [RegExp, RegExp];
 
-/** "Kiraya" is rent or a fare. Beside a vehicle or a carrier it is the fare. */
-const FARE = /(\b(?:\S*transport\S*|gaa?ri|rickshaw|truck|taxi|bus)(?: (?:ka|ko|ki))?(?: (?:rs )?\d\S*)? )kiraya\b/;
+/** What a carrier gets is a fare, too. */
+const FARE = /(\b\S*transport\S*(?: (?:ka|ko|ki))?(?: (?:rs )?\d\S*)? )kiraya\b/;
 
 function settling(text: string): string {
   const isPaid = text.split(' ').some((word) => VERBS.get(word) === 'pay');
   const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|aa|aagay[aei]|wasool|received?)\b/.test(text);
   // "Bilal ka udhaar 900" leaves open which way it went.
   const way = isReceived ? 'se' : isPaid ? 'ko' : '';
-  return text
+  return withFares(text)
     .replace(FARE, '$1fare')
     .replace(BROUGHT, '$1 ne $2 diye')
     .replace(TAKEN_ALONG, '$1 ko $2 diye')
@@ -427,7 +429,8 @@ const STOCK = /^(?:the )?(?:maal|stock|goods|saa?maa?n|sauda|items?|purchases?)$
 const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
 
 /** "Al Noor's invoice" is not his name. */
-const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words));
+const partyNamed = (words: string) =>
+  isAnybody(words) || /\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words);
 
 /** Whether the words say what money was for. "5th installment" doesn't. */
 const isPurpose = (words: string) =>

@@ -1,7 +1,7 @@
 import { readBookkeeping } from './bookkeeping-command.ts';
 import { asGiven, nameGiven } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
-import { VERBS } from './grammar-words.ts';
+import { BEHIND, VERBS } from './grammar-words.ts';
 import { readLoan } from './loan-command.ts';
 import { readOwner } from './owner-command.ts';
 import { readPayroll } from './payroll-command.ts';
@@ -60,13 +60,16 @@ function readJournal({ text }: Sentence): Answer {
 // Customers and suppliers
 
 const WHO = '(?<who>customer|client|gahak|buyer|supplier|vendor)';
-const NEW = '(?:add|create|make|register|open|save|new|nay[ai]|nai|banao|a|an|the|please|ek)';
+const ORDER = '(?:add|create|make|register|open|save|new|nay[ai]|nai|banao)';
+const ARTICLE = '(?:(?:an?|the|please|ek|aik) )*';
 const DONE = '(?: (?:add|create|banao|bana do|karo|kar do|karein|karain|hain|do|diye))*';
 const PHONE = /(?:,? (?:phone|mobile|mob|contact|cell)?(?: (?:number|no\.?))?:? ?)(\+?\d[\d -]{8,}\d)\b/;
 
 const ADDED = [
-  new RegExp(`^(?:${NEW} )+${WHO}(?: account)?(?: (?:named?|called|naam))?(?:[: ]+(?<name>.*?))?${DONE}$`),
-  new RegExp(`^(?<name>.+?) (?:naam|name) (?:ka|ki) (?:${NEW} )*${WHO}${DONE}$`),
+  new RegExp(
+    `^(?:${ARTICLE}${ORDER} )+${ARTICLE}${WHO}(?: account)?(?: (?:named?|called|naam))?(?:[: ]+(?<name>.*?))?${DONE}$`,
+  ),
+  new RegExp(`^(?<name>.+?) (?:naam|name) (?:ka|ki) (?:${ARTICLE}${ORDER} )*${ARTICLE}${WHO}${DONE}$`),
 ];
 const CHANGED = new RegExp(
   `^(?:please )?(?<how>update|edit|change|archive|delete|remove) (?:the )?${WHO} (?<name>.+)$`,
@@ -74,6 +77,7 @@ const CHANGED = new RegExp(
 
 const MORE =
   /[,;]|(?<=^|\s)(?:with|opening|balance|owes?|limit|email|(?:and|aur) (?:add|create|new|naya|customer|supplier|vendor))(?=$|\s)/;
+const GIVEN = /\d (?:diye|do)$/;
 const isMore = (name: string): boolean =>
   MORE.test(name) || (/(?<=\s)\d/.test(name) && name.split(' ').some((word) => VERBS.has(word)));
 
@@ -83,11 +87,13 @@ function readParty({ original, text }: Sentence): Answer {
   const added = ADDED.map((words) => words.exec(plain)?.groups).find(Boolean);
   const changed = CHANGED.exec(plain)?.groups;
   const { who = '', name = '', how = '' } = added ?? changed ?? {};
+  // "Naye customer ne 500 diye" tells of money.
+  if (BEHIND.has(name.split(' ')[0] ?? '')) return null;
   // "Add Bilal phone 0300 …" leaves open what he is.
   if (!who) return phone && /^(?:please )?(?:add|create|new|nay[ai]|update|change|save)\b/.test(text) ? ASK_NAME : null;
   if (!name.trim()) return ASK_NAME;
   // "Add customer Ali and received 500 from Ali" says two things.
-  if (isMore(name)) return ASK_ONE;
+  if (isMore(name) || GIVEN.test(plain)) return ASK_ONE;
   const kind = /supplier|vendor/.test(who) ? 'supplier' : 'customer';
   const action = !how ? 'create' : /archive|delete|remove/.test(how) ? 'archive' : 'update';
   return {

@@ -97,7 +97,7 @@ export const isCostWord = (word: string): boolean =>
 
 /** Services that are paid for as they come. */
 export const FEES =
-  /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|fines?(?! [a-z])|penalty|jurmana|traffic challan|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+  /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|ric?ks?haw?|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|fines?(?! [a-z])|penalty|jurmana|traffic challan|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
 /** People who are paid for their work or given alms: they have no balance unless they are on the list of suppliers. */
 export const WORKER =
@@ -201,12 +201,17 @@ export function personMovement(text: string): PersonMovement | null {
     const isOwn =
       phrase.split(' ').every(isCostOrFee) ||
       (kind === 'receipt' ? FROM_OWN.test(text) || OWN_SHOP.test(phrase) : WORKER.test(phrase));
-    const person = isOwn || TOLD_OF_MONEY.test(phrase) ? null : personNamed(phrase);
+    const person = isOwn || TOLD_OF_MONEY.test(phrase) || isAnybody(phrase) ? null : personNamed(phrase);
     const method = isBank ? 'bank' : isCash ? 'cash' : null;
     return person === null ? null : { kind, person, amount: amount.replaceAll(',', ''), method };
   }
   return null;
 }
+
+/** "Ek customer" may be any of them. */
+export const isAnybody = (phrase: string): boolean => ANYBODY.test(phrase);
+const ANYBODY =
+  /^(?:(?:an?|the|one|ek|aik|koi|new|nay[aei]|ایک|کوئی|نئے|نیا) )*(?:customer|client|gaa?hak|buyer|supplier|vendor|گاہک|کسٹمر|سپلائر)$/;
 
 export function personNamed(phrase: string): string | null {
   const person = phrase.trim().replace(TITLES, '').replace(ON_BEHALF, '').replace(/\s+/g, ' ').trim();

@@ -23,6 +23,7 @@ import { activeVoice, type PersonMovement, personMovement, WORKER } from './pers
 import { DOUBTS } from './sentence.ts';
 import { withoutDay } from './some-day.ts';
 import { readTrade } from './trade-command.ts';
+import { usualExpense, withFares } from './usual-expenses.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
 
@@ -34,7 +35,9 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   const chart = (accounts ?? []).filter(({ c, n }) => c && n);
   const { text, isOther } = withoutDay(plainSentence(sentence));
   const spoken = spokenNumbers(text);
-  const working = fromUrdu(activeVoice(spoken.text), chart).replace(/\s+/g, ' ').trim();
+  const working = fromUrdu(withFares(activeVoice(spoken.text)), chart)
+    .replace(/\s+/g, ' ')
+    .trim();
   if (!working) return { kind: null, amount: null, problems: ['Say or type the entry first.'] };
 
   const { raw, amount: number } = readAmount(` ${working} `);
@@ -359,6 +362,7 @@ function payment(reading: Reading): Sides {
     (match.find(BANK_CHARGES.exec(rest)?.[0] ?? '', expenses) ??
       match.find(purpose, likely) ??
       match.find(accountWords(purpose), likely) ??
+      (match.among(purpose) ? null : match.find(usualExpense(accountWords(purpose))?.name ?? '', likely)) ??
       match.find(purpose, others));
   const isLent =
     /\b(?:lent|borrowed)\b/.test(reading.rest) || (LOANED.test(purpose ?? '') && (!account || LENT.test(reading.rest)));

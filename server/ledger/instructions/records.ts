@@ -1,5 +1,6 @@
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
+import { usualExpense } from '../../../public/shared/instructions/usual-expenses.ts';
 import { mayRead } from '../../business/access.ts';
 import { CASH } from '../accounts/cash-and-bank.ts';
 import { majorText, minorOf } from '../amounts.ts';
@@ -157,15 +158,6 @@ export const accountsOf = ({ call }: Pick<Preparation, 'call'>, ...types: readon
     .map(({ id, code, name }) => ({ id: String(id), name: String(name), secondary: String(code), codes: [code] }));
 
 const OTHER_EXPENSES = '6900';
-/** What people call the expense accounts that every business has. */
-const USUAL_EXPENSES: readonly (readonly [words: RegExp, code: string])[] = [
-  // "Chai pani" is no water bill.
-  [/\btea\b/i, OTHER_EXPENSES],
-  [/\b(?:rent|kiraya)\b|کرایہ/i, '6000'],
-  [/\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|labou?r)\b|تنخواہ|مزدور/i, '6100'],
-  [/\b(?:electric(?:ity)?|bijli|gas|water|pani|internet|wifi|phone|mobile|utilit(?:y|ies))\b|بجلی|گیس|پانی/i, '6200'],
-  [/\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i, '6300'],
-];
 
 /** The account of an expense: its own, the one under which such things stand, or that of everything else. */
 export function findExpenseAccount(
@@ -174,7 +166,7 @@ export function findExpenseAccount(
   otherwise: string | null = OTHER_EXPENSES,
 ): Named | undefined {
   const rows = accountsOf(preparation, 'Expense');
-  const known = said ? USUAL_EXPENSES.find(([words]) => words.test(said))?.[1] : undefined;
+  const known = said ? usualExpense(said)?.code : undefined;
   const { meant, isWhole }: Partial<Found<Named>> = said ? findNamed(said, rows) : {};
   // A cost that only sounds like an account is another cost: "food" is no "goods".
   const code = known ?? otherwise;

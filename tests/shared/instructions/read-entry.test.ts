@@ -151,6 +151,23 @@ test('what a bank took is found under its charges', () => {
   }
 });
 
+test.each([
+  ['rickshaw ka kiraya 200 diya', '6300'],
+  ['kiraya rickshaw ka 200 diya', '6300'],
+  ['رکشے کا کرایہ 200 دیا', '6300'],
+  ['paid rickshaw fare 200 cash', '6300'],
+  ['petrol 500 cash', '6300'],
+  ['dukan ka kiraya 15000 diya', '6000'],
+  ['chai pani 300 cash', '6900'],
+  ['چائے پانی 300 نقد', '6900'],
+  ['pani ka bill 500', '6200'],
+  ['internet 2500 cash', '6200'],
+])('of the accounts that every business has, %s goes to %s', (words, code) => {
+  const usual = ['6000 Rent', '6100 Salaries', '6200 Utilities', '6300 Transport', '6900 Other Expenses'];
+  const chart = usual.map((line) => account(line.slice(0, 4), line.slice(5), 'expense'));
+  expect(readEntry(words, [CASH, ...chart], 'PKR').debit?.code).toBe(code);
+});
+
 test('an amount in words is to be checked', () => {
   const { amount, problems } = readEntry('paid one thousand for tea from cash', CHART, 'PKR');
   expect([amount, problems.map(spoken)]).toEqual(['1000', ['Heard "one thousand" as 1000. Check the amount.']]);

@@ -150,6 +150,13 @@ naya customer Kamrel add karo => customer.create Kamrel
 نیا گاہک بلال => customer.create بلال
 add customer => ?
 
+ek customer ne 500 diye => ?
+naye customer ne 500 diye => ?
+a customer paid 500 => ?
+ek supplier ko 5000 diye => ?
+ek naya customer Bilal => customer.create Bilal
+add customer Ali 500 diye => ?
+
 # Stock
 10 bags cement damaged => inventory.adjust decrease [10 bags cement]
 reduce stock of cement by 20 => inventory.adjust decrease [20 cement]

@@ -1,0 +1,30 @@
+/** What people call the expense accounts that every business has: the first line that fits tells the account. */
+const USUAL_EXPENSES: readonly (readonly [words: RegExp, code: string, name: string])[] = [
+  // "Chai pani" is no water bill.
+  [/\btea\b/i, '6900', 'Other Expenses'],
+  [/\b(?:rent|kiraya)\b|کرایہ/i, '6000', 'Rent'],
+  [/\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|labou?r)\b|تنخواہ|مزدور/i, '6100', 'Salaries'],
+  [
+    /\b(?:electric(?:ity)?|bijli|gas|water|pani|internet|wifi|phone|mobile|utilit(?:y|ies))\b|بجلی|گیس|پانی/i,
+    '6200',
+    'Utilities',
+  ],
+  [/\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i, '6300', 'Transport'],
+];
+
+export function usualExpense(words: string): { code: string; name: string } | undefined {
+  const [, code, name] = USUAL_EXPENSES.find(([said]) => said.test(words)) ?? [];
+  return code && name ? { code, name } : undefined;
+}
+
+const VEHICLE =
+  'gaa?ri|ric?ks?haw?|r[ai]ksh[aey]+|ch?ingchi|truck|taxi|bus|van|suzuki|رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس|سوزوکی';
+const RENT = 'kiraya|کرایہ';
+const FARES = [
+  `(?:${VEHICLE})(?: (?:ka|ko|ki|کا|کو))?( (?:rs )?\\d\\S*)? (?:${RENT})`,
+  `(?:${RENT})( (?:rs )?\\d\\S*)? (?:${VEHICLE})(?: (?:ka|کا))?`,
+].map((words) => new RegExp(`(?<=^|\\s)${words}(?=$|\\s)`));
+
+/** "Kiraya" is rent or a fare: for a rickshaw it is the fare. */
+export const withFares = (text: string): string =>
+  FARES.reduce((said, words) => said.replace(words, (_, amount = '') => `fare${amount}`), text);
