@@ -1,0 +1,68 @@
+import { execFile, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test } from 'vitest';
+import { openSqlite } from '../../server/sqlite.ts';
+
+const OWN = 'businesses/own.sqlite';
+const BUSY = 'businesses/busy.sqlite';
+/** Of a shop in which somebody sells in every moment. */
+const SELLING = `
+  const book = new (require('libsql'))(process.argv[1]);
+  book.exec('PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000');
+  const sell = book.prepare('INSERT INTO sales DEFAULT VALUES');
+  setInterval(() => sell.run(), 1);
+  console.log('open');`;
+
+// The README installs it on a shop's machine.
+const hasTools = process.platform === 'linux' && spawnSync('sqlite3', ['--version']).status === 0;
+
+test.skipIf(!hasTools)(
+  'all books are copied while people sell, and a damaged one leaves its last copy there',
+  async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'zarlen-copies-'));
+    onTestFinished(() => rm(folder, { recursive: true }));
+    const [data, copies] = [join(folder, 'data'), join(folder, 'copies')];
+    await mkdir(join(data, 'businesses'), { recursive: true });
+    await writeFile(join(data, 'server.key'), 'key');
+    for (const path of ['people.sqlite', OWN, BUSY]) {
+      const book = openSqlite(join(data, path));
+      book.exec('CREATE TABLE sales (id INTEGER PRIMARY KEY); CREATE TABLE papers (bytes)');
+      if (path === BUSY) book.run('INSERT INTO papers VALUES (zeroblob(50000000))');
+      book.close();
+    }
+    const copy = async () => {
+      // Copies are named after their second.
+      await pause(1000);
+      const env = { ...process.env, ZARLEN_DATA: data, ZARLEN_COPIES: copies };
+      const failed = await promisify(execFile)('sh', ['tools/copy-books.sh'], { env, timeout: 20_000 }).catch(String);
+      const names = (await readdir(copies)).filter((name) => name.startsWith('20')).sort();
+      const at = (path: string) => join(copies, names.at(-1) ?? '', path);
+      return { failed: typeof failed === 'string' && failed, at, inode: async () => (await stat(at(OWN))).ino };
+    };
+
+    const shop = spawn(process.execPath, ['-e', SELLING, join(data, BUSY)], { stdio: ['ignore', 'pipe', 'inherit'] });
+    await once(shop.stdout, 'data');
+    const first = await copy();
+    shop.kill();
+    await once(shop, 'exit');
+    expect(first.failed).toBe(false);
+    expect(await readdir(first.at('.'))).toEqual(['businesses', 'people.sqlite', 'server.key']);
+    const copied = openSqlite(first.at(BUSY));
+    expect(
+      copied.get('SELECT max(id) > 0 AS sold, (SELECT quick_check FROM pragma_quick_check) AS state FROM sales'),
+    ).toEqual({ sold: 1, state: 'ok' });
+    copied.close();
+
+    // Nobody wrote to it, so both copies are one file.
+    const second = await copy();
+    expect([second.failed, await second.inode()]).toEqual([false, await first.inode()]);
+    await writeFile(join(data, OWN), 'no book at all, but something quite different');
+    const third = await copy();
+    expect([third.failed, await third.inode()]).toEqual([expect.stringContaining(OWN), await first.inode()]);
+  },
+);
