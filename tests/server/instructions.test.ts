@@ -418,3 +418,20 @@ test('a pack is no kilo, and a dozen no piece: where a quantity may be either, i
     expect(line?.quantity ?? line?.qty_delta ?? requirements.join(), text).toContain(expected);
   }
 });
+
+test('a sale that is paid partly in cash and partly by bank reaches both accounts', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const text = 'sold 2 rice to Bilal, received 140 cash and 60 by bank';
+  const { command } = await owner.post('/ai-entry/commands', { text });
+  const review = await prepare(owner, command);
+  expect(review).toMatchObject({ status: 'ready', draft: { payments: [{ amount: '140' }, { amount: '60' }] } });
+  expect(entryOf(review)).toEqual(expect.arrayContaining(['1000 140.00 0', '1010 60.00 0']));
+});
+
+test('a transfer says which account the money leaves', async ({ server }) => {
+  const owner = await server.signUp();
+  const { command } = await owner.post('/ai-entry/commands', { text: 'transfer 700 from bank to cash' });
+  const { entities } = await prepare(owner, command);
+  expect(entities).toMatchObject([{ side: 'from' }, { side: 'to' }]);
+});

@@ -37,6 +37,7 @@ const TOTAL = 'You said {amount} in all';
 const PRICED: ReadonlySet<Adapter> = new Set(['sale', 'purchase', 'purchasereceipt', 'invoice', 'bill', 'assetbill']);
 const IMPACT = 'Debit {debit} · Credit {credit}';
 const ENTITY = 'entity:';
+const SIDES = { from: 'From which {kind}?', to: 'To which {kind}?' };
 
 function notesOf({ workflow, command, date, date_suggested, currency }: CommandReview): readonly Phrase[] {
   if (workflow.adapter === 'report') {
@@ -49,7 +50,7 @@ function notesOf({ workflow, command, date, date_suggested, currency }: CommandR
   return ['Nothing is saved yet.', [day, { date: fmt.date(date), currency }]];
 }
 
-function picker({ key, name, default: proposed, candidates }: ReviewEntity, chosen: Selections): string {
+function picker({ key, name, side, default: proposed, candidates }: ReviewEntity, chosen: Selections): string {
   // The server lets go of a choice when the person writes another name.
   const meant = proposed === undefined ? chosen[key] : proposed;
   const saved = candidates.find(({ id }) => id === meant);
@@ -61,7 +62,7 @@ function picker({ key, name, default: proposed, candidates }: ReviewEntity, chos
   // Two of one name are told apart by the end of their ids, if by nothing else.
   const names = toldApart(candidates, textOf, ({ id }) => id.slice(-8));
   const choices = candidates.map(({ id }, at) => ({ id, name: names[at] ?? '' }));
-  return recordChoice(ENTITY + key, ['Which {kind}?', { kind: say(name) }], choices, {
+  return recordChoice(ENTITY + key, [side ? SIDES[side] : 'Which {kind}?', { kind: say(name) }], choices, {
     none: 'Select…',
     ...(saved && { saved: { id: saved.id } }),
   });

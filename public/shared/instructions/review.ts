@@ -90,6 +90,8 @@ export interface CommandWorkflow {
 }
 
 export interface ReviewEntity {
+  /** Where something leaves one place for another: which of the two it is. */
+  side?: 'from' | 'to';
   key: string;
   /** The kind of record, such as `customer`. */
   name: string;

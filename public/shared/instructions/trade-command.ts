@@ -58,7 +58,8 @@ const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
 
 function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const { terms, rest: priced } = termsIn(text);
-  const { paid, rest } = paidAtOnce(marked(priced.replace(WALK_IN, ' ')));
+  const { payments, rest: unpaid } = paidInTwoWays(marked(priced.replace(WALK_IN, ' ')));
+  const { paid, rest } = payments ? { paid: null, rest: unpaid } : paidAtOnce(unpaid);
   const { method, rest: plain } = settlementIn(rest);
   const clause = clauseOf(plain.replace(FEW, (word) => FEW_WORDS.get(word) ?? '1'));
   const isOurSale = tradeOf(clause, method);
@@ -98,6 +99,8 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const isThing = subjects.length > 0 && !subjects.some(isKnownParty) && clause.verbs.includes('sell');
   if (lines.length === 0 && (!total || isThing)) return ASK_GOODS;
 
+  // Only the form of a sale takes two payments.
+  if (payments && !isSale) return ASK_PAID;
   const way = paid ? paid.method : method === 'credit' ? null : method;
   return {
     ...blankCommand(isSale ? 'sale.create' : 'purchase.create'),
@@ -105,7 +108,8 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
     party_name: person && nameGiven(original, person),
     total,
     lines,
-    payment_method: paid ? 'split' : method,
+    payment_method: paid || payments ? 'split' : method,
+    ...(payments && { payments }),
     ...(paid && { paid: paid.amount }),
     settlement: way && { method: way, source_name: null },
   };
@@ -237,6 +241,28 @@ function settlementIn(text: string): { method: 'credit' | 'bank' | 'cash' | 'bot
   const [found, ...others] = WAYS.filter(([, words]) => text.search(words) >= 0);
   const rest = WAYS.reduce((left, [, words]) => left.replace(words, ' '), text);
   return { method: others.length > 0 ? 'both' : (found?.[0] ?? null), rest };
+}
+
+const [PAID, WAY] = ['received|paid|got|took|mile|diye', 'cash|naqd|naqad|bank(?: transfer)?|online|card|cheque'];
+const AMOUNT_FIRST = `(?:(?:${PAID}) )?${FIGURE}(?: (?:${PAID}))? (?:in |by |through |via )?(${WAY})(?: (?:se|mein))?(?: (?:${PAID}))?`;
+const WAY_FIRST = `(?:(?:${PAID}) )?(?:in |by )?(${WAY}) ${FIGURE}(?: (?:${PAID}))?`;
+const REST_OWED =
+  '(?:,? (?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baa?qi) (?:is )?(?:on )?(?:credit|udh?a+r))?';
+const TWO_WAYS = [AMOUNT_FIRST, WAY_FIRST].map(
+  (part) => new RegExp(`(?:^|,? )(?:(?:and|aur) )?${part},? (?:(?:and|aur) )?${part}${REST_OWED}$`),
+);
+
+/** "…, received 140 cash and 100 by bank" */
+function paidInTwoWays(text: string): { payments: Command['payments'] | null; rest: string } {
+  const [part, ...said] = TWO_WAYS.map((words) => words.exec(text)).find(Boolean) ?? [];
+  if (part === undefined) return { payments: null, rest: text };
+  const [amounts, ways] = [/^\d/, /^\D/].map((kind) => said.filter((words) => kind.test(words)));
+  const payments = (amounts ?? []).map((amount, at) => ({
+    amount: amount.replaceAll(',', ''),
+    source_name: null,
+    method: /^(?:cash|naq)/.test(ways?.[at] ?? '') ? ('cash' as const) : ('bank' as const),
+  }));
+  return { payments, rest: text.replace(part, ' ').trim() };
 }
 
 const PART = new RegExp(

@@ -84,14 +84,15 @@ const SHOP = /^(?:(?:the|my|main) )*(?:shop|store|dukaa?n|دکان)$/i;
 
 function findPlace(
   preparation: Preparation,
-  key: string,
+  key: 'from' | 'to',
   said: string | null | undefined,
   rows: readonly Named[],
   usual: Named | undefined,
 ): Named | undefined {
   const isShop = said && SHOP.test(said.trim()) && !findNamed(said, rows).meant;
   const terms = isShop ? { said: null, usual: rows[0] } : { said, usual };
-  return preparation.find({ key, kind: 'Location', rows, words: said, ...terms });
+  const side = preparation.command.operation === 'inventory.transfer' ? key : undefined;
+  return preparation.find({ key, kind: 'Location', rows, words: said, side, ...terms });
 }
 
 export function countedLines(preparation: Preparation) {

@@ -56,9 +56,9 @@ export const OWN_MONEY = {
       const amount = preparation.amount(total);
       // The side that loses the money is credited, whichever was named first.
       const [given, taken] = lines[0]?.debit || lines[1]?.credit ? [1, 0] : [0, 1];
-      const [from, to] = [given, taken].map((at) =>
-        findSource(preparation, `line:${at}`, lines[at]?.account_name, undefined),
-      );
+      const find = (at: number, side: 'from' | 'to') =>
+        findSource(preparation, `line:${at}`, lines[at]?.account_name, undefined, false, side);
+      const [from, to] = [find(given, 'from'), find(taken, 'to')];
       const hasFee = /[1-9]/.test(bank?.transfer_fee ?? '');
       const fee = hasFee ? preparation.amount(bank?.transfer_fee) : '0';
       if (from && from.id === to?.id) return preparation.need('Choose two different accounts.');

@@ -63,6 +63,7 @@ export interface Wanted<Row> {
   readonly usual?: Row | undefined;
   /** The words for which the person chooses the record, where nothing is looked for by them. */
   readonly words?: string | null | undefined;
+  readonly side?: ReviewEntity['side'];
 }
 
 /** What has to be found, with what is said where nothing is named and where nothing has the name. */
@@ -225,7 +226,7 @@ export class Preparation {
   }
 
   /** The record that the person chose or named. Where several fit, or none, they are asked. */
-  find<Row extends Named>({ key, kind, said, rows, others, usual, words = said }: Wanted<Row>): Row | undefined {
+  find<Row extends Named>({ key, kind, said, rows, others, usual, words = said, side }: Wanted<Row>): Row | undefined {
     const [missing, unknown] = KINDS[kind];
     const found: Found<Row> = said ? findNamed(said, rows) : { likely: [], meant: usual };
     const { likely } = found;
@@ -243,6 +244,7 @@ export class Preparation {
     this.entities.push({
       key,
       name: kind,
+      ...(side && { side }),
       default: (record ?? guess)?.id ?? null,
       candidates: (record && !candidates.includes(record) ? [record, ...candidates] : candidates).map(
         ({ id, name, secondary }) => ({ id, label: name, ...(secondary && { secondary }) }),

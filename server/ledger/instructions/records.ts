@@ -107,6 +107,7 @@ export function findSource(
   said: string | null | undefined,
   method?: 'cash' | 'bank',
   isPlain = false,
+  side?: 'from' | 'to',
 ): Source | undefined {
   // "From the bank" says which kind, and names none.
   const way = said && isCash(said) ? 'cash' : said && isBank(said) ? 'bank' : method;
@@ -115,7 +116,7 @@ export function findSource(
     .filter((one) => !way || one.method === way)
     .filter((one) => isNamed || !isPlain || one.is_usual);
   const usual = usualSource(accounts, way ?? 'cash');
-  const terms = { key, kind: 'Cash or bank account', said: isNamed ? said : null, words: said } as const;
+  const terms = { key, kind: 'Cash or bank account', said: isNamed ? said : null, words: said, side } as const;
   const source = preparation.find({ ...terms, rows: accounts, usual });
   // Whoever says "cash" has named it.
   if (source && way) preparation.usual.delete(source.id);

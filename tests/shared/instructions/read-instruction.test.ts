@@ -124,6 +124,10 @@ sold 2 bags sugar to Bilal at 100 with 10% discount => ?
 invoice Sana 5000 for consulting => invoice.create Sana [1 consulting @5000]
 create an invoice for Sana for website design 25,000 => invoice.create Sana [1 website design @25000]
 
+sold 2 shirts to Bilal for 240, received 140 cash and 100 by bank => sale.create Bilal 240 split 140cash+100bank [2 shirts @120]
+bilal ko 2 shirt 240 mein bechi, cash 140 aur bank 100 => sale.create Bilal 240 split 140cash+100bank [2 shirt @120]
+bought 2 shirts from Bilal for 240, paid 140 cash and 100 by bank => ?
+
 # Purchases
 bought 10 bags sugar from Al Noor at 4000 each => purchase.create Al Noor [10 bags sugar @4000]
 purchased 20 kg rice from Ali for Rs 4000 cash => purchase.create Ali 4000 cash [20 kg rice @200]
@@ -576,7 +580,8 @@ function inShort(command: Command): string {
   });
   const places = from || to ? `${from ?? ''}>${to ?? ''}` : null;
   const discount = command.discount && `-${command.discount}`;
-  const advance = paid && `${paid}${settlement?.method ?? ''}`;
+  const parts = command.payments?.map(({ amount, method }) => `${amount}${method}`).join('+');
+  const advance = parts ?? (paid && `${paid}${settlement?.method ?? ''}`);
   return [
     operation,
     party_name,
