@@ -5,8 +5,6 @@ umask 077
 data=${ZARLEN_DATA:-/var/lib/zarlen}
 copies=${ZARLEN_COPIES:-/var/backups/zarlen}
 named='20??-??-??_??-??-??'
-# So many kilobytes of the disk are left to others.
-spared=1000000
 
 mkdir -p "$copies"
 cd "$copies"
@@ -14,11 +12,13 @@ new=$(date +%Y-%m-%d_%H-%M-%S)
 # The last copy, and in the lines below it how the files of each book were then.
 last=$(head -n 1 states 2>/dev/null || true)
 failed=
+# So many kilobytes must be free for a book: as many as the largest has, and a gigabyte that is left to others.
+needed=$(du -k "$data"/*.sqlite "$data"/businesses/*.sqlite 2>/dev/null | sort -n | tail -n 1 | cut -f 1)
+needed=$((needed + 1000000))
 
-# Makes room for a book, if need be in place of the oldest copies.
+# Makes that room, if need be in place of the oldest copies.
 has_room() {
-  needed=$(du -ck "$data/$1"* | tail -n 1 | cut -f 1)
-  while [ "$(df -Pk . | awk 'END { print $4 }')" -lt $((needed + spared)) ]; do
+  while [ "$(df --output=avail . | tail -n 1)" -lt "$needed" ]; do
     oldest=$(ls -d $named 2>/dev/null | head -n 1)
     [ -n "$oldest" ] && [ "$oldest" != "$last" ] || return 1
     rm -r "$oldest"
@@ -35,7 +35,7 @@ keep_last() { ln "$last/$1" "unfinished/$1" 2>/dev/null; }
 copy() {
   state=$(stat --printf '%n %i %s %y ' "$data/$1" "$data/$1-wal" 2>/dev/null || true)
   # What nobody has written to since takes no further room.
-  if grep -qsxF "$state" states && keep_last "$1" || { has_room "$1" && copy_open "$1"; }; then
+  if grep -qsxF "$state" states && keep_last "$1" || { has_room && copy_open "$1"; }; then
     echo "$state" >>unfinished.states
     return
   fi
