@@ -9,6 +9,7 @@ import { refusalText } from '../core/refusal-text.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { fieldsOf, isList, isText } from '../services/answers/answer-reading.ts';
 import { ungrouped } from '../services/exact-input.ts';
+import { LIST_FILES, workbookOnly } from '../services/files/list-text.ts';
 import { amountMinor } from '../services/financial-summary.ts';
 import {
   type BankColumn,
@@ -76,6 +77,8 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   /** The file that is read now. */
   let reading: File | undefined;
   let mapping: Partial<Record<BankColumn, string>> = {};
+  /** The form in which this file writes its days, once the person has said which day one of them is. */
+  let daysSaid = '';
   let previewed: KeptPreview | undefined;
   /** Rises with everything that changes what would be read; an older answer is dropped. */
   let revision = 0;
@@ -90,10 +93,14 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     discard();
     file = undefined;
     mapping = {};
+    daysSaid = '';
     reading = picked;
     if (!picked) return;
     try {
-      const content = toBase64(new Uint8Array(await picked.arrayBuffer()));
+      const bytes = await picked.arrayBuffer();
+      const workbook = await workbookOnly(bytes);
+      // The server reads the letters of what is text already.
+      const content = toBase64(workbook === null ? new Uint8Array(bytes) : new TextEncoder().encode(workbook));
       if (reading === picked) file = { picked, content };
     } catch (error) {
       if (reading === picked) page.toast(reasonOf(error), 'error');
@@ -138,7 +145,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       const read = validateBankPreview(answer);
       const { dry_run: _, ...body } = asked;
       previewed = { body, token: read.preview_token, totals: totalsOf(read) };
-      preview.innerHTML = previewMarkup(read, name, mapping);
+      preview.innerHTML = previewMarkup(read, name, mapping, daysSaid !== typed('date_format'));
       const rows = read.preview.map(readPreviewRow);
       if (rows.length > 0) rowsTable(read.currency).draw(part(preview, '[data-rows]'), { rows });
     } catch (error) {
@@ -201,7 +208,11 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
 
   /** What is typed, also as it stands on the paper: an amount with its decimals. */
   function typedMinor(name: string): string {
-    const [text, code] = [typed(name), currency()];
+    const code = currency();
+    const text = typed(name).replace(
+      /^(-?[\d.]+),(\d\d?)$/,
+      (_, whole, rest) => `${whole.replaceAll('.', '')}.${rest}`,
+    );
     if (!code || !/^-?\d[\d,]*\.\d+$/.test(text)) return text;
     try {
       return String(amountMinor(ungrouped(text), code));
@@ -226,6 +237,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   form.addEventListener('input', ({ target }) => {
     const { name = '' } = target as HTMLInputElement;
     if (/^(paste|opening|closing|encoding|date_format|decimal_separator)$/.test(name)) discard();
+    if (name === 'paste') daysSaid = '';
     showBalances();
   });
   picker.addEventListener('change', () => chooseFile(picker.files?.[0]));
@@ -242,6 +254,11 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       return askPreview();
     },
     import: bringIn,
+    days(format) {
+      part<HTMLSelectElement>(form, '[name="date_format"]').value = format;
+      daysSaid = format;
+      return askPreview();
+    },
   });
 }
 
@@ -312,13 +329,17 @@ function previewMarkup(
   read: BankPreview,
   name: string | undefined,
   mapping: Partial<Record<BankColumn, string>>,
+  asksDays: boolean,
 ): string {
   const { currency, source_row_count, valid_row_count, provider_repeat_count, already_imported, delimiter } = read;
   const amount = (minor: unknown) => amountText(minor, currency);
   const count = Number(source_row_count);
   const repeats = Number(provider_repeat_count);
   const importedAt = already_imported ? String(fieldsOf(already_imported).imported_at).slice(0, 10) : '';
-  const isBlocked = Number(read.error_count) > 0 || importedAt !== '' || Number(valid_row_count) === 0;
+  const days = asksDays && read.unclear_day ? fieldsOf(read.unclear_day) : undefined;
+  const pending = Number(read.pending_count ?? 0);
+  const isBlocked =
+    days !== undefined || Number(read.error_count) > 0 || importedAt !== '' || Number(valid_row_count) === 0;
   const separator = delimiter === '\t' ? say('tab') : String(delimiter);
   const shown = Math.min(read.preview.length, 200);
   return html`<h3>${name ? ownText(name) : inMarkup('Pasted statement')}: ${inMarkup(['{count} row(s) read', { count }])}</h3>
@@ -336,6 +357,8 @@ function previewMarkup(
       ${repeats > 0 ? inMarkup(['· {count} repeated bank transaction(s) will be stored once', { count: repeats }]) : ''}</p>
     <details><summary>${inMarkup(['Columns used ({separator}-separated)', { separator }])}</summary>
       ${mappingMarkup(read.headers, { ...fieldsOf(read.columns), ...filled(mapping) })}</details>
+    ${safeHtml(pending > 0 ? html`<p class="note">${inMarkup([PENDING, { count: pending }])}</p>` : '')}
+    ${safeHtml(days ? daysMarkup(days) : '')}
     ${safeHtml(problemsMarkup(read))}
     ${safeHtml(rowsMarkup(read.possible_duplicates, ALIKE, amount))}
     ${safeHtml(rowsMarkup(read.reconciled_rows, LATE, amount))}
@@ -352,6 +375,21 @@ function previewMarkup(
         posts: '/bank/statements/import',
       }),
     )}</p>`;
+}
+
+const PENDING = '{count} row(s) are pending: the bank has not booked them yet, so they are left out.';
+
+/** Asked where every day of the statement could be another one, too. */
+function daysMarkup({ line, date, date_format, other_date, other }: ReturnType<typeof fieldsOf>): string {
+  const choices = [
+    [date_format, date],
+    [other, other_date],
+  ].map(
+    ([format, day]) =>
+      html`<span data-record="${format}">${safeHtml(actionButton('days', ['It is {date}', { date: fmt.date(day) }]))}</span>`,
+  );
+  return html`<p role="alert"><b>${inMarkup(['Which day is in line {line}?', { line: Number(line) }])}</b></p>
+    <p class="answers">${safeHtml(choices.join(' '))}</p>`;
 }
 
 const filled = (mapping: Partial<Record<BankColumn, string>>) =>
@@ -428,9 +466,9 @@ const rowsTable = (currency: string) =>
 const EXAMPLE = 'Date,Description,Amount\n2026-01-15,"Rent, January",-25000.00';
 
 const formMarkup = () => html`<h2>${inMarkup('Import a bank statement')}</h2>
-  <p class="muted">${inMarkup("Choose your bank's CSV export, or paste it. Nothing is stored until you have checked the preview and pressed Import.")}</p>
+  <p class="muted">${inMarkup("Choose your bank's export (.csv or .xlsx), or paste it. Nothing is stored until you have checked the preview and pressed Import.")}</p>
   <div class="grid2">
-    <label class="f">${inMarkup('Statement file')}<input type="file" accept=".csv,.txt,text/csv,text/plain"></label>
+    <label class="f">${inMarkup('Statement file')}<input type="file" accept="${LIST_FILES}"></label>
     <label class="f">${inMarkup('File encoding')}<select name="encoding">${wordOptions(ENCODINGS)}</select></label>
     <label class="f">${inMarkup('Date format')}<select name="date_format">${wordOptions(DATE_FORMATS)}</select></label>
     <label class="f">${inMarkup('Decimal separator')}<select name="decimal_separator">${wordOptions(SEPARATORS)}</select></label>

@@ -31,6 +31,8 @@ const terms = {
   import_id: optional(text(100)),
   /** Takes as many rows as a moment allows, and answers by `taken` how many they were. The others are sent again. */
   in_steps: optional(flag),
+  /** Tells what would become of the rows, and leaves nothing of them. */
+  check_only: optional(flag),
 };
 
 /** Each row stands for itself, and is read by its own kind. */
@@ -110,7 +112,7 @@ interface RowResult {
 
 /** Takes the rows one by one: one that is refused leaves nothing behind and stops no other. */
 function takeRows(
-  call: Call & { readonly body: { readonly in_steps: boolean | undefined } },
+  call: Call & { readonly body: Readonly<Record<'in_steps' | 'check_only', boolean | undefined>> },
   kind: RowImport,
   rows: readonly unknown[],
   as: string,
@@ -145,9 +147,26 @@ function takeRows(
     }
   };
   const results: RowResult[] = [];
-  for (const content of rows) {
-    results.push(takeRow(content, results.length + 1));
-    if (performance.now() >= until) break;
-  }
+  const takeAll = () => {
+    for (const content of rows) {
+      results.push(takeRow(content, results.length + 1));
+      if (performance.now() >= until) break;
+    }
+  };
+  if (call.body.check_only) undone(call, takeAll);
+  else takeAll();
   return { counts, results };
+}
+
+/** Does the work, and takes back what it has written. */
+function undone({ book }: Call, work: () => void): void {
+  const done = new Error('Taken back');
+  try {
+    book.transaction(() => {
+      work();
+      throw done;
+    });
+  } catch (error) {
+    if (error !== done) throw error;
+  }
 }

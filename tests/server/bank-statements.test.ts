@@ -127,6 +127,43 @@ test('an amount without a sign goes by the column that says Dr or Cr', async ({ 
   expect(await bringIn(owner, body)).toMatchObject({ line_count: 2, stored_net_minor: '-15000' });
 });
 
+test('a statement without headings keeps its first movement, and its columns are asked for', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const content = 'Konto;;123\n20260203;Rent;250,00;S;750,00\n20260204;Sale;100,00;H;850,00';
+  const more = { content, date_format: 'YYYYMMDD', decimal_separator: ',', closing_balance_minor: '85000' };
+  const body = terms(bank, more);
+  const headers = ['1: 20260203', '2: Rent', '3: 250,00', '4: S', '5: 750,00'];
+  const unknown = owner.post('/bank/statements/import', { ...body, dry_run: true });
+  await expect(unknown).rejects.toMatchObject({ code: 'STATEMENT_COLUMNS', body: { headers } });
+  const mapping = { date: headers[0], description: headers[1], amount: headers[2] };
+  expect(await bringIn(owner, { ...body, mapping })).toMatchObject({ line_count: 2, stored_net_minor: '-15000' });
+});
+
+test('what a bank writes beside its movements turns none of them round, and holds none of them up', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const preview = (rows: string, closing_balance_minor: string, date_format = 'YYYY-MM-DD') =>
+    owner.post('/bank/statements/import', {
+      ...terms(bank, { content: rows, closing_balance_minor, date_format }),
+      dry_run: true,
+    });
+  const links = 'Date,Amount,Receipt\n2026-02-03,-5,https://bank.test/receipt.jpg';
+  expect(await preview(links, '99500')).toMatchObject({ error_count: 0, source_net_minor: '-500' });
+  const reversed = 'Date,Debit,Credit\n2026-02-03,-5,\n2026-02-03,-7,\n2026-02-04,5,\n2026-02-04,,1';
+  expect(await preview(reversed, '99400')).toMatchObject({ error_count: 0, source_net_minor: '-600' });
+  const pending = 'Date,Text,Amount\nPending,Fuel,-9\n2026-02-03,Rent,-5';
+  expect(await preview(pending, '99500')).toMatchObject({ error_count: 0, pending_count: 1, valid_row_count: 1 });
+
+  const days = (...written: string[]) => ['Date,Amount', ...written.map((day) => `${day},1`)].join('\n');
+  const asked = { date: '2026-02-01', date_format: 'DD/MM/YYYY', other_date: '2026-01-02', other: 'MM/DD/YYYY' };
+  expect(await preview(days('2/2/2026', '1/2/2026'), '100200', 'DD/MM/YYYY')).toMatchObject({ unclear_day: asked });
+  const told = await preview(days('1/2/2026', '13/2/2026'), '100200', 'DD/MM/YYYY');
+  expect([told.error_count, told.unclear_day]).toEqual([0, undefined]);
+});
+
 test('a day that came to nothing does not come in again with the next export', async ({ server }) => {
   const owner = await server.signUp();
   const bank = await openBank(owner);
@@ -165,6 +202,8 @@ test('each way to write a day is read, and a row that fits none is named', async
     ['DD-MM-YYYY', '03-02-2026'],
     ['DD.MM.YYYY', '03.02.26'],
     ['YYYY/MM/DD', '2026/02/03'],
+    ['YYYYMMDD', '20260203'],
+    ['MM-DD-YYYY', '02-03-2026'],
     ['DD-MMM-YYYY', '03-FEB-2026'],
     ['DD MMM YYYY', '3 February 2026'],
     ['DD/MMM/YYYY', '03/Feb/26'],

@@ -320,8 +320,10 @@ test('a row that can’t be posted is named, and the others are', async ({ serve
     { ...rent, id: randomUUID(), date: '' },
     rent,
   ];
+  const checked = await owner.post('/import/journal', { rows, check_only: true });
+  expect(await balances(owner), 'a check leaves nothing').not.toHaveProperty('6000', 45);
   const { results, imported } = await owner.post('/import/journal', { rows });
-  expect(imported).toBe(1);
+  expect([imported, results]).toEqual([1, checked.results]);
   expect(results.map(({ code = 'posted' }: Answer) => code)).toEqual([
     'ACCOUNT_MISSING',
     'PARTY_REQUIRED',

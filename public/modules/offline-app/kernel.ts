@@ -39,7 +39,13 @@ export interface KernelFunctions {
   /** Posts to the server. The path is without `/api`. */
   postCanonical(path: string, body: object): Promise<object>;
   /** The server answers a repeat under the same id with its first answer. */
-  postImportBatch(path: string, rows: readonly object[], bodyKey?: string, importId?: string): Promise<object>;
+  postImportBatch(
+    path: string,
+    rows: readonly object[],
+    bodyKey?: string,
+    importId?: string,
+    isCheck?: boolean,
+  ): Promise<object>;
   zarlenImportApiUrl(path: string): string;
   announceServerWarnings<Answer>(answer: Answer): Answer;
 }
@@ -242,8 +248,12 @@ export function installKernel(shell: Shell): KernelFunctions {
     isMissingCanonicalBook: (error) => error instanceof Object && 'code' in error && error.code === 'NO_CANONICAL_BOOK',
     captureWriteView,
     postCanonical,
-    postImportBatch: (path, rows, bodyKey = 'rows', importId) =>
-      postCanonical(path, { [bodyKey]: rows, ...(importId && { import_id: importId, in_steps: true }) }),
+    postImportBatch: (path, rows, bodyKey = 'rows', importId, isCheck) =>
+      postCanonical(path, {
+        [bodyKey]: rows,
+        ...(importId && { import_id: importId, in_steps: true }),
+        ...(isCheck && { check_only: true }),
+      }),
     zarlenImportApiUrl,
     announceServerWarnings,
   };

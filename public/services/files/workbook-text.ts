@@ -3,11 +3,20 @@ import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../packages/s
 import { TOO_LARGE, unzipper } from './unzip.ts';
 import { type Tag, tagsOf } from './xml-tags.ts';
 
+/** A sheet that has a table. */
+export interface Sheet {
+  readonly name: string;
+  readonly lines: readonly string[];
+}
+
 /**
- * The first sheet of a workbook that has a table, as the text of a CSV file, each row in its own line: what reads lists then needs
- * to know nothing of workbooks. Figures stand there as the spreadsheet shows them.
+ * The sheet of a workbook that has a table, as the text of a CSV file, each row in its own line: what reads lists then needs to
+ * know nothing of workbooks. Figures stand there as the spreadsheet shows them. Of several such sheets, the person chooses.
  */
-export async function workbookText(bytes: ArrayBuffer): Promise<string> {
+export async function workbookText(
+  bytes: ArrayBuffer,
+  choose: (sheets: readonly Sheet[]) => Promise<Sheet>,
+): Promise<string> {
   const { names, read } = unzipper(bytes);
   if (!names.has('xl/workbook.xml')) throw new CodedError('WORKBOOK_UNREADABLE', NO_WORKBOOK);
   const tags = async (name: string) => tagsOf(names.has(name) ? await read(name) : '');
@@ -19,15 +28,20 @@ export async function workbookText(bytes: ArrayBuffer): Promise<string> {
   const formats = formatsOf(await tags('xl/styles.xml'));
   let firstDay = FIRST_DAY;
   let notes = '';
+  let length = 0;
+  const sheets: Sheet[] = [];
   for (const { name, terms } of await tags('xl/workbook.xml')) {
     if (name === 'workbookPr' && /^(?:1|true)$/.test(terms.date1904 ?? '')) firstDay = FIRST_DAY_OF_OLD_MACS;
     if (name !== 'sheet' || /hidden/i.test(terms.state ?? '')) continue;
     const sheet = await tags(parts.get(terms['r:id'] ?? '') ?? '');
     const lines = linesOf(sheet, { strings, formats, firstDay });
-    if (lines.filter((line) => SEVERAL.test(line)).length > 1) return lines.join('\n');
-    notes ||= lines.join('\n');
+    length += lines.reduce((sum, line) => sum + line.length, 0);
+    if (length > MOST_CHARACTERS) throw new CodedError('WORKBOOK_TOO_LARGE', TOO_LARGE);
+    if (lines.filter((line) => SEVERAL.test(line)).length > 1) sheets.push({ name: terms.name ?? '', lines });
+    else notes ||= lines.join('\n');
   }
-  return notes;
+  const [sheet, another] = sheets;
+  return (another ? await choose(sheets) : sheet)?.lines.join('\n') ?? notes;
 }
 
 const NO_WORKBOOK = 'This file is no list. Save it in the spreadsheet as a workbook (.xlsx) or as "CSV UTF-8".';

@@ -84,8 +84,8 @@ export function importBody(options: ImportOptions): ImportBody {
     dry_run: dryRun,
     ...(file ? { content_base64: file, encoding: options.encoding || 'utf-8' } : { content: text }),
     ...(columns.length > 0 && { mapping: Object.fromEntries(columns) }),
-    ...(isPresent(openingMinor) && { opening_balance_minor: exactMinorText(openingMinor) }),
-    ...(isPresent(closingMinor) && { closing_balance_minor: exactMinorText(closingMinor) }),
+    ...(isPresent(openingMinor) && { opening_balance_minor: balanceText(openingMinor) }),
+    ...(isPresent(closingMinor) && { closing_balance_minor: balanceText(closingMinor) }),
     ...(!dryRun && controlsOf(options)),
   };
 }
@@ -129,6 +129,9 @@ export function importSucceeded(answer: unknown, previewed: KeptPreview): boolea
 export function exactMinorText(value: unknown): string {
   return String(must(isMinorUnits, 'Net movement requires exact whole minor units')(value));
 }
+
+const balanceText = (value: unknown) =>
+  String(must(isMinorUnits, 'Write both balances with their decimals, such as 1234.56')(value));
 
 const isMinorUnits = (value: unknown): value is MinorUnits =>
   isSignedDigits(value) || typeof value === 'bigint' || Number.isSafeInteger(value);

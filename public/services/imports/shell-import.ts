@@ -27,7 +27,13 @@ export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business' | 'i
   parseCSV(text: string): string[][];
   persist(): void;
   partyShapedFile(kind: string, table: CsvTable): Phrase | '';
-  postImportBatch(path: string, rows: readonly object[], bodyKey?: string, importId?: string): Promise<object>;
+  postImportBatch(
+    path: string,
+    rows: readonly object[],
+    bodyKey?: string,
+    importId?: string,
+    isCheck?: boolean,
+  ): Promise<object>;
   pullNow(): Promise<number>;
   queue(): void;
   saySaved(phrase: Phrase, ms?: number): Promise<void>;
@@ -136,16 +142,27 @@ const importModule = (platform: Platform) =>
         const requests = rows.map((row) => ({ ...row.toRequest(), ...opened }));
         // It may have given ids to records of this device, and they must outlive a lost answer.
         needs.persist();
-        const post = (parts: readonly object[]) =>
+        const post = (parts: readonly object[], isCheck?: boolean) =>
           postInParts(
             platform,
             {
               isCurrent,
-              post: (part, importId) => needs.postImportBatch(importer.path, part, importer.bodyKey, importId),
+              post: (part, importId) => needs.postImportBatch(importer.path, part, importer.bodyKey, importId, isCheck),
               progress: (total) => importProgress(needs.root, total),
             },
             parts,
           );
+        if (importer.isWhole) {
+          const { refused, stopped } = await post(requests, true);
+          if (!isCurrent()) return { ok: false, stale: true };
+          if (stopped) return refuse(stopped.error ? unreached({ ...stopped, isUncertain: false }) : CANCELLED);
+          if (refused.length > 0) {
+            const problems = refused.map(inFile(table.head, typed));
+            showFileProblems(needs.root, problems);
+            const errors = problems.map(({ error }) => error);
+            return refuse(['Import refused: {problem}', { problem: errors[0] ?? '' }], { errors });
+          }
+        }
         const reply = await post(requests);
         const further = isCurrent() ? await furtherRows(importer, reply, table.head, typed) : [];
         if (further.length > 0 && isCurrent()) {

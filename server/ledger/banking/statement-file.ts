@@ -3,7 +3,7 @@ import { type CsvRecord, csvRecords } from '../../../public/shared/csv-records.t
 import type { Phrase } from '../../../public/shared/fill-message.ts';
 import { sideReader } from '../../../public/shared/ledger-sides.ts';
 import { plainDigits } from '../../../public/shared/search-text.ts';
-import type { DATE_FORMATS } from '../../../public/shared/statement-dates.ts';
+import { DATE_FORMATS } from '../../../public/shared/statement-dates.ts';
 import { refuse } from '../../http/refusal.ts';
 import { amountReader, dayReader } from './statement-values.ts';
 
@@ -43,6 +43,8 @@ export interface StatementFile {
   readonly columns: Headings;
   readonly rows: readonly StatementRow[];
   readonly problems: readonly RowProblem[];
+  /** How many rows the bank has not booked yet. They are left out. */
+  readonly pending: number;
 }
 
 /** What banks call their columns, without what stands in brackets; the likeliest first. */
@@ -89,16 +91,16 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     .slice(head.at + 1)
     // Long exports repeat the headings on every page.
     .filter(({ values }) => cellsOf(values).join('\n') !== headings);
-  // Some banks write what went out with a minus, in a column of its own.
-  const isMinus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) < 0;
-  const isPlus = (record: CsvRecord) => (amountOf(figure(record, 'debit')) ?? 0) > 0;
-  const side = body.some(isMinus) && !body.some(isPlus) ? 1 : -1;
+  // Some banks write what went out with a minus, in a column of its own. What they took back stands there without one.
+  const signs = body.map((record) => Math.sign(amountOf(figure(record, 'debit')) ?? 0));
+  const side = signs.reduce((sum, sign) => sum + sign, 0) < 0 ? 1 : -1;
   const movements = body.filter(
     (record) => /\d/.test(figure(record, 'date')) && (amountOf(figure(record, 'amount')) ?? 0) !== 0,
   );
   const isSigned = movements.some((record) => (amountOf(figure(record, 'amount')) ?? 0) < 0);
   const sideOf = isSigned ? undefined : sideColumn(head, movements);
 
+  let pending = 0;
   const rows: StatementRow[] = [];
   const problems: RowProblem[] = [];
   let undated: RowProblem[] = [];
@@ -117,6 +119,10 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     });
     // A balance or a remark, not a movement.
     if (amounts.every(({ minor }) => minor === 0)) continue;
+    if (record.values.some((value) => PENDING.test(value))) {
+      pending += 1;
+      continue;
+    }
     const written = figure(record, 'date');
     if (!/\d/.test(written)) {
       undated.push({ line, column: columns.date, message: 'This row has no date.' });
@@ -147,8 +153,11 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
       });
     }
   }
-  return { delimiter, headers: headersOf(head.cells), columns, rows, problems };
+  return { delimiter, headers: headersOf(head.cells), columns, rows, problems, pending };
 }
+
+/** The bank has not booked it yet, and may never do so. */
+const PENDING = /^\s*(pending|not (yet )?(booked|posted)|uncleared)\s*$/i;
 
 /** Where a bank that writes one amount without a sign says whether it went out or came in: that of a balance stands behind it. */
 function sideColumn({ cells, columns }: Head, movements: readonly CsvRecord[]) {
@@ -175,10 +184,20 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
   const text = file.replace(DIRECTION_MARKS, '');
   const readings = DELIMITERS.map((delimiter) => {
     const records = csvRecords(text.slice(0, START), delimiter).slice(0, PREAMBLE);
-    const heads = records.map(({ values }, at): Head => {
-      const cells = cellsOf(values);
-      return { at, cells, columns: mapping ? namedIn(cells, mapping) : columnsIn(cells, currency) };
+    const lines = records.map(({ values }) => cellsOf(values));
+    const heads = lines.flatMap((cells, at): Head[] => {
+      if (isMovement(cells)) return [];
+      const isMoney = (column: number) => holdsAmounts(lines.slice(at + 1).map((line) => line[column] ?? ''));
+      return [{ at, cells, columns: mapping ? namedIn(cells, mapping) : columnsIn(cells, currency, isMoney) }];
     });
+    const width = Math.max(0, ...lines.filter(isMovement).map(({ length }) => length));
+    const first = lines.findIndex((cells) => cells.length === width && isMovement(cells));
+    const filled = lines[first]?.filter(Boolean).length ?? 0;
+    if (filled > 0 && !heads.some(({ at, cells }) => at < first && cells.filter(Boolean).length >= filled)) {
+      // Nothing names the columns: they are known by their numbers, and by what stands there first.
+      const cells = lines[first]?.map((cell, at) => `${at + 1}: ${cell}`.trim()) ?? [];
+      heads.push({ at: first - 1, cells, columns: mapping ? namedIn(cells, mapping) : {} });
+    }
     return { delimiter, heads };
   });
   const found = readings
@@ -202,6 +221,24 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
   );
 }
 
+const DAYS = DATE_FORMATS.map((format) => dayReader(format));
+/** Days and amounts are no longer. */
+const LONGEST_FIGURE = 40;
+const figureOf = (cell = '') => (cell.length <= LONGEST_FIGURE ? plainDigits(cell) : '');
+const isDay = (cell: string) => DAYS.some((dayOf) => dayOf(figureOf(cell)));
+const AMOUNTS = (['.', ','] as const).map((separator) => amountReader(separator, 3));
+const isAmount = (cell: string) => AMOUNTS.some((amountOf) => amountOf(figureOf(cell)) !== undefined);
+
+/** A day and an amount: no headings, whatever stands above. */
+const isMovement = (cells: readonly string[]) => {
+  const day = cells.findIndex(isDay);
+  return day >= 0 && cells.some((cell, at) => at !== day && isAmount(cell));
+};
+
+/** "Receipt" may hold the link to a picture in place of the money that came in. */
+const holdsAmounts = (cells: readonly string[]) =>
+  cells.some(isAmount) || !cells.some((cell) => /\p{L}{4}/u.test(cell));
+
 const isEnough = ({ columns: { date, amount, debit, credit } }: Head) => Boolean(date && (amount || debit || credit));
 
 /**
@@ -219,7 +256,7 @@ function namedIn(cells: readonly string[], mapping: Headings): Headings {
   return chosen.every(([, heading]) => heading && cells.includes(heading)) ? Object.fromEntries(chosen) : {};
 }
 
-function columnsIn(cells: readonly string[], currency: string): Headings {
+function columnsIn(cells: readonly string[], currency: string, isMoney: (column: number) => boolean): Headings {
   const plain = cells.map((heading) =>
     heading
       .replace(/\([^()]*\)/g, ' ')
@@ -229,7 +266,10 @@ function columnsIn(cells: readonly string[], currency: string): Headings {
       .toLowerCase(),
   );
   const placed = COLUMNS.flatMap((column) => {
-    const at = NAMES[column].map((name) => plain.findIndex((heading) => name.test(heading))).find((one) => one >= 0);
+    const isFitting = (at: number) => !/^(amount|debit|credit)$/.test(column) || isMoney(at);
+    const at = NAMES[column]
+      .map((name) => plain.findIndex((heading, place) => name.test(heading) && isFitting(place)))
+      .find((one) => one >= 0);
     return at === undefined ? [] : [[column, cells[at]] as const];
   });
   const { amount, ...others }: Headings = Object.fromEntries(placed);

@@ -11,8 +11,8 @@ export function dayReader(format: (typeof DATE_FORMATS)[number]): (text: string)
     .replace(/[./-]/g, '\\$&')
     .replace('YYYY', format.startsWith('YYYY') ? '(?<year>\\d{4})' : '(?<year>\\d{4}|\\d\\d)')
     .replace('MMM', '(?<name>[A-Za-z]{3,9})')
-    .replace('MM', '(?<month>\\d\\d?)')
-    .replace('DD', '(?<day>\\d\\d?)');
+    .replace('MM', format === 'YYYYMMDD' ? '(?<month>\\d\\d)' : '(?<month>\\d\\d?)')
+    .replace('DD', format === 'YYYYMMDD' ? '(?<day>\\d\\d)' : '(?<day>\\d\\d?)');
   const pattern = new RegExp(`^${layout}(?:[T ,]+\\d\\d?[:.]\\d\\d.*)?$`);
   return (text) => {
     const { year = '', name, month = '', day = '' } = pattern.exec(text)?.groups ?? {};

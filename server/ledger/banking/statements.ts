@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto';
 import { insert } from '../../../packages/database/insert.ts';
 import { businessDay } from '../../../packages/shared/business-day.ts';
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { sum, writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { isFarAhead } from '../../../public/shared/far-date.ts';
 import { fillMessage } from '../../../public/shared/fill-message.ts';
+import { OTHER_ORDER } from '../../../public/shared/statement-dates.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -42,6 +44,7 @@ const PREVIEWED = 200;
 /** Reads a statement and tells what importing it would store. */
 export function previewStatement(call: Call, asked: StatementImport) {
   const { account, file, problems, fresh, doubtful, late, repeats, importedAt, token } = planImport(call, asked);
+  const unclear = unclearDay(call, file, asked);
   const { rows, headers, columns, delimiter } = file;
   return {
     dry_run: true,
@@ -69,8 +72,23 @@ export function previewStatement(call: Call, asked: StatementImport) {
       reference,
       amount_minor: String(amount),
     })),
+    pending_count: file.pending,
+    ...(unclear && { unclear_day: unclear }),
     ...(importedAt && { already_imported: { imported_at: importedAt } }),
   };
+}
+
+/** A day that the file may mean otherwise, where no other one tells in which order it writes them. */
+function unclearDay({ today }: Call, { rows }: StatementFile, { dateFormat }: StatementImport) {
+  const other = OTHER_ORDER[dateFormat];
+  const turned = ({ date }: StatementRow) => date.replace(/-(\d\d)-(\d\d)$/, '-$2-$1');
+  const row = rows.find((each) => turned(each) !== each.date);
+  const isPossible = rows.every(
+    (each) => isCalendarDay(turned(each)) && ![turned(each), each.date].some((day) => isFarAhead(day, today)),
+  );
+  return other && row && isPossible
+    ? { line: row.line, date: row.date, date_format: dateFormat, other_date: turned(row), other }
+    : undefined;
 }
 
 /** Stores what the preview showed, or nothing. */

@@ -39,7 +39,7 @@ test('a file goes before pasted text, and only columns that the person named are
     mapping: { date: 'Day' },
   });
   expect(importBody({ ...dryRun, mapping: { date: '' } })).toEqual({ ...settings, ...balances, content: '' });
-  expect(() => importBody({ ...dryRun, closingMinor: '' })).toThrow('Net movement requires exact whole minor units');
+  expect(() => importBody({ ...dryRun, closingMinor: '' })).toThrow('Write both balances');
 });
 
 test('what is stored is the very request that the person saw, with the figures of the paper statement', () => {

@@ -470,6 +470,28 @@ describe('a long import', () => {
   });
 });
 
+/** The server has looked at a journal, and finds nothing wrong. */
+const CHECKED = { body: { results: [] } };
+
+test('of a journal with a wrong row nothing is posted, and the row is named', async () => {
+  const asked: unknown[] = [];
+  shell.platform.network.answer('POST /api/import/journal', ({ body }: FakeRequest) => {
+    asked.push((body as { check_only?: boolean }).check_only);
+    return {
+      body: {
+        results: [
+          { row: 1, ok: true },
+          { row: 2, ok: false, error: 'No account 1234' },
+        ],
+      },
+    };
+  });
+  const file = 'Date,Debit account,Credit account,Amount\n20260801,6000,1000,5\n2026-08-02,6000,1234,5';
+  expect(await shell.importCSV('journal', file)).toMatchObject({ ok: false, errors: ['No account 1234'] });
+  expect(asked).toEqual([true]);
+  expect(shell.$('.import-refusals')?.textContent).toMatch(/^Nothing was imported[\s\S]*Row 3: No account 1234/);
+});
+
 test('rows that say the same as those of another file are shown, and added only where they happened once more', async () => {
   const sent: object[][] = [];
   const answer = (results: object[], created: number) => (request: FakeRequest) => {
@@ -479,8 +501,10 @@ test('rows that say the same as those of another file are shown, and added only 
   const alike = (row: number) => ({ row, ok: true, alike: true });
   shell.platform.network.answer(
     'POST /api/import/journal',
+    CHECKED,
     answer([alike(1), { row: 2, ok: true }, alike(3)], 1),
     answer([{ row: 1, ok: true }], 1),
+    CHECKED,
     answer([{ row: 1, ok: true }, { row: 2, ok: true }, alike(3)], 2),
     { status: 403, body: { error: 'Your role may not do this.' } },
   );

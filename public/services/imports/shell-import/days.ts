@@ -12,7 +12,7 @@ export interface DayReader {
 }
 
 const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
-const YEAR_FIRST = /^(\d{4})[-/.](\d{1,2})[-/.](\d{1,2})$/;
+const YEAR_FIRST = /^(\d{4})(?:[-/.](\d{1,2})[-/.](\d{1,2})|(\d\d)(\d\d))$/;
 const YEAR_LAST = /^(\d{1,2})[-/.](\d{1,2})[-/.](\d{4}|\d{2})$/;
 /** "1-Aug-26", "1 August 2026". */
 const MONTH_IN_WORDS = /^(\d{1,2})[\s-]+([a-z]{3})[a-z]*[\s,-]+(\d{4}|\d{2})$/i;
@@ -32,8 +32,8 @@ export function dayReader(texts: readonly string[], chosen?: DayOrder): DayReade
   return {
     unclear: isDayFirst || isMonthFirst || chosen ? undefined : pairs[0]?.text,
     read(text) {
-      const [, year, month, day] = YEAR_FIRST.exec(text) ?? [];
-      if (year) return calendarDay(year, month, day);
+      const [, year, month, day, closeMonth, closeDay] = YEAR_FIRST.exec(text) ?? [];
+      if (year) return calendarDay(year, month ?? closeMonth, day ?? closeDay);
       const [, dayOfMonth, name = '', yearOfName] = MONTH_IN_WORDS.exec(text) ?? [];
       if (name) return calendarDay(yearOfName, MONTHS.indexOf(name.toLowerCase()) + 1, dayOfMonth);
       const [, one, two, last] = YEAR_LAST.exec(text) ?? [];

@@ -14,6 +14,7 @@ export const journal: ImportKind = {
   bodyKey: 'rows',
   dates: 'date',
   isNameless: true,
+  isWhole: true,
   further: {
     title: 'Did these happen once more?',
     message:

@@ -34,6 +34,8 @@ export interface ImportKind {
   readonly further?: AlikeQuestion;
   /** Rows without a name are read too. */
   readonly isNameless?: true;
+  /** The server checks all rows before it takes one: half of such a list would be worse than none. */
+  readonly isWhole?: true;
   /** Begins to read a file of this kind. */
   open(ground: ImportGround): ImportFile;
 }

@@ -1,4 +1,4 @@
-import { likeTemplate, OPENINGS } from '../list-headings.ts';
+import { folded, likeTemplate, OPENINGS } from '../list-headings.ts';
 import { sidesInBalances } from '../owed-sides.ts';
 import { accounts } from './accounts.ts';
 import { items } from './items.ts';
@@ -28,9 +28,13 @@ export const importKind = (name: string): ImportKind | undefined =>
 
 /** The rows of such a list from its headings on, which get our names. */
 export function rowsOfKind(name: string, rows: string[][]): string[][] {
-  const known = name === 'opening' ? OPENINGS : importKind(name)?.headings;
+  const { headings, columns = [] } = importKind(name) ?? {};
+  const known = name === 'opening' ? OPENINGS : headings;
   if (known) return likeTemplate(rows, known);
-  return name === 'accounts' ? sidesInBalances(rows, rows[0] ?? []) : rows;
+  const [head = [], ...list] = rows;
+  // "Debit account" is "debit_account".
+  const named = head.map((heading) => columns.find((column) => folded(column) === folded(heading)) ?? heading);
+  return name === 'accounts' ? sidesInBalances([named, ...list], head) : [named, ...list];
 }
 
 /** Every template. Opening balances have an import of their own. */

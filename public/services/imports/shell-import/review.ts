@@ -69,7 +69,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     ${safeHtml(
       isTooLong
         ? html`<p role="alert">${inMarkup('This file has more than 5,000 rows. Split it and import each part.')}</p>`
-        : html`<p class="hint">${inMarkup('Each row is checked first. If one is wrong, you are told which, and nothing is imported.')}</p>`,
+        : html`<p class="hint">${inMarkup(importKind(kind)?.isWhole ? ALL_OR_NOTHING : REFUSED_APART)}</p>`,
     )}
     <div class="dialog__actions">
       <button type="button" class="btn" data-cancel>${inMarkup('Cancel')}</button>
@@ -77,6 +77,10 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     </div>
   </form>`;
 }
+
+const ALL_OR_NOTHING = 'Each row is checked first. If one is wrong, you are told which, and nothing is imported.';
+const REFUSED_APART =
+  'Each row is checked before anything is sent: if one is wrong, you are told which, and nothing is imported. What the server then refuses is named, and the other rows come in.';
 
 /** A debt or a price under a heading that nobody knows would stay behind unseen. */
 function leftOut(kind: string, head: readonly string[], data: readonly (readonly string[])[]): string {
