@@ -4,6 +4,7 @@ set -eu
 umask 077
 data=${ZARLEN_DATA:-/var/lib/zarlen}
 copies=${ZARLEN_COPIES:-/var/backups/zarlen}
+gap=$(realpath "$(dirname "$0")/number-gap.sql")
 named='20??-??-??_??-??-??'
 
 mkdir -p "$copies"
@@ -27,7 +28,9 @@ has_room() {
 
 # Without the open transaction it would begin anew at each sale.
 copy_open() {
-  sqlite3 -cmd '.timeout 10000' "$data/$1" 'begin; select 1 from sqlite_schema limit 1' ".backup 'unfinished/$1'" >/dev/null
+  [ "$1" = people.sqlite ] && finish=.quit || finish=".read '$gap'"
+  sqlite3 -cmd '.timeout 10000' "$data/$1" 'begin; select 1 from sqlite_schema limit 1' \
+    ".backup 'unfinished/$1'" ".open 'unfinished/$1'" "$finish" >/dev/null
 }
 
 keep_last() { ln "$last/$1" "unfinished/$1" 2>/dev/null; }

@@ -31,7 +31,11 @@ test.skipIf(!hasTools)(
     await writeFile(join(data, 'server.key'), 'key');
     for (const path of ['people.sqlite', OWN, BUSY]) {
       const book = openSqlite(join(data, path));
-      book.exec('CREATE TABLE sales (id INTEGER PRIMARY KEY); CREATE TABLE papers (bytes)');
+      book.exec(`
+        CREATE TABLE sales (id INTEGER PRIMARY KEY, notes TEXT DEFAULT 'Receipt INV-1043');
+        CREATE TABLE server_numbers (prefix TEXT PRIMARY KEY, last INTEGER NOT NULL) WITHOUT ROWID;
+        INSERT INTO server_numbers VALUES ('INV', 42);
+        CREATE TABLE papers (bytes)`);
       if (path === BUSY) book.run('INSERT INTO papers VALUES (zeroblob(50000000))');
       book.close();
     }
@@ -56,6 +60,8 @@ test.skipIf(!hasTools)(
     expect(
       copied.get('SELECT max(id) > 0 AS sold, (SELECT quick_check FROM pragma_quick_check) AS state FROM sales'),
     ).toEqual({ sold: 1, state: 'ok' });
+    // In place of the book it gives no number that a customer got after it was made.
+    expect(copied.all('SELECT last FROM server_numbers')).toEqual([{ last: 10_042 }, { last: 11_043 }]);
     copied.close();
 
     // Nobody wrote to it, so both copies are one file.
