@@ -199,8 +199,9 @@ function numberWord(word: string, before: string, next: string): Token['number']
     const isCounted = /^\d{1,2}$/.test(before) || /^(?:value|half)$/.test(NUMBER_WORDS.get(before)?.kind ?? '');
     return isCounted && !AFTER_SO.has(next) ? { kind: 'hundred' } : undefined;
   }
-  // In "5 hazar do" the last word means "give", not "two".
-  const isBehindNumber = DIGITS.test(before) || (NUMBER_WORDS.get(before)?.kind ?? 'quarter') !== 'quarter';
+  // In "5 hazar do" and "likh do" the last word means "give", not "two".
+  const isBehindNumber =
+    before === 'لکھ' || DIGITS.test(before) || (NUMBER_WORDS.get(before)?.kind ?? 'quarter') !== 'quarter';
   const mayAsk = (word === 'do' || word === 'دو') && isBehindNumber;
   return mayAsk && !RUPEES.has(next) && !isMultiplier(next) ? undefined : NUMBER_WORDS.get(word.replace(VOWELS, ''));
 }

@@ -79,6 +79,8 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['کروائے|کرائے|کروایا|کروائی', 'karwaye'],
   ['میں نے|ہم نے', 'i'],
   ['کے لیے|کے لئے|کیلئے|کیلیے|کے واسطے', 'keliye'],
+  ['سب سے زیادہ', 'sab se zyada'],
+  ['کس', 'kis'],
   ['کو', 'ko'],
   ['سے', 'se'],
   ['نے', 'ne'],
@@ -129,6 +131,8 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['صرف', 'sirf'],
   ['خرچہ|خرچا', 'kharcha'],
   ['کھاتہ|کھاتا|حساب', 'khata'],
+  ['کھاتے', 'khate'],
+  ['لکھ (?:diye|دیں|لو|لیں|liye|دو)', 'likh do'],
   ['گاہک', 'customer'],
   ['سپلائر', 'supplier'],
   ['نیا|نئی', 'new'],
@@ -149,9 +153,19 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
 /** "Ali and Sons" are one party. */
 const FIRM = / and (?=(?:sons?|co|company|brothers|bros|partners|associates)(?:$|[ ,.]))/g;
 
+/** What is written down for somebody goes on their khata. */
+const WRITTEN = 'likh (?:do|lo|de?in|le?in|di|diy[ae]|liy[ae])|likho';
+const THEIRS = 'k[aei]y? (?:khat[ae]y?|naam|nam|نام|hisaa?b)(?: (?:mein|main|me|par|pe))?';
+
 const FOLDS = [
   ...SCRIPT,
   ...([
+    [`(?<=(?:^| )(?:ko|${THEIRS}) .*)(?:udh?a+r )?(?:${WRITTEN})`, '~'],
+    // Whoever writes down 500 for somebody has given them goods for it.
+    [String.raw`(?<=\d (?:rs |rupay )?)~`, 'ka maal udhaar diye'],
+    ['~', 'udhaar diye'],
+    [`(?<=\\d.* )${THEIRS}(?: (?:${WRITTEN}))?$`, 'ko udhaar diye'],
+    [`${THEIRS}(?=.* udhaar diye$)`, 'ko'],
     ['(?:ke|kay|k|ki) (?:liye|liay|liey|lye|lie)', 'keliye'],
     ['(?:main|mein|mai|hum|ham) ne|maine|mene|humne|hamne', 'i'],
     ['mujhe|mujhay|hamen|humein|hamein|humko|hamko|to (?:me|us)', 'us'],
@@ -198,6 +212,21 @@ const FOLDS = [
   ] as const),
 ].map(([words, means]) => [alone(words), means] as const);
 
+/** "1 kg 500 gram" */
+const KILOS_AND_GRAMS =
+  /(?<=^|\s)(\d+) (?:kgs?|kilos?|کلو) (?:(?:and|aur|اور) )?(\d{1,3}) (?:g|gms?|grams?|گرام)(?=$|\s)/g;
+/** A quarter of a kilo: "teen pao" */
+const PAO = /(?<=^|\s)(\d+(?:\.\d+)?|do|teen|دو|تین) (?:pao|pau|پاؤ)(?=$|\s)/g;
+const FEW: Readonly<Record<string, number>> = { do: 2, teen: 3, دو: 2, تین: 3 };
+
+const inKilos = (text: string): string =>
+  text
+    .replace(KILOS_AND_GRAMS, (_, kilos: string, grams: string) => `${Number(kilos) + Number(grams) / 1000} kg`)
+    .replace(PAO, (_, count: string) => `${(FEW[count] ?? Number(count)) / 4} kg`);
+
 /** Takes a plain sentence. Number words become digits, and the little words have one spelling. */
 export const folded = (plain: string): string =>
-  FOLDS.reduce((text, [words, means]) => text.replace(words, means), spokenNumbers(plain).text).replace(FIRM, ' and_');
+  FOLDS.reduce((text, [words, means]) => text.replace(words, means), inKilos(spokenNumbers(plain).text)).replace(
+    FIRM,
+    ' and_',
+  );

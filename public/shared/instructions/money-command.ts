@@ -195,10 +195,10 @@ const SETTLED = alone(
 /** "Al Noor ka bill 5000 diya", "paid Al Noor's bill 5000", where Al Noor is a known customer or supplier. */
 const OWN_BILL = new RegExp(`(?<=^|\\s)(\\S+_)(?:['’]s?)?( (?:ka|ki|ke))? ${OWED}(?: (?:ka|ki|ke|mein))?(?=\\s|$)`);
 
-/** "Bilal 5000 de gaya", "Bilal 5000 le gaya" */
-const [BROUGHT, TAKEN_ALONG] = ['degaya', 'uthaya'].map(
+/** "Bilal 5000 de gaya", "Bilal 5000 le gaya", "Bilal 5000 wasool" */
+const [BROUGHT, TAKEN_ALONG, COLLECTED] = ['degaya', 'uthaya', 'wasool'].map(
   (verb) => new RegExp(String.raw`^(\D+?)(?<! ne| ko| se) ((?:rs )?\d\S*(?: (?:rs|rupay|cash|naqd))*) ${verb}\b`),
-) as [RegExp, RegExp];
+) as [RegExp, RegExp, RegExp];
 
 /** What a carrier gets is a fare, too. */
 const FARE = /(\b\S*transport\S*(?: (?:ka|ko|ki))?(?: (?:rs )?\d\S*)? )kiraya\b/;
@@ -211,6 +211,7 @@ function settling(text: string): string {
   return withFares(text)
     .replace(FARE, '$1fare')
     .replace(BROUGHT, '$1 ne $2 diye')
+    .replace(COLLECTED, '$1 se $2 wasool')
     .replace(TAKEN_ALONG, '$1 ko $2 diye')
     .replace(/^((?:paid|pay|cleared|settled) )(?:the )?(?:dues|balance|bills?|invoices?|outstanding|account) of /, '$1')
     .replace(/^made (?:an? )?(?=payments?\b)/, '')

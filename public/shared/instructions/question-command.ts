@@ -94,12 +94,35 @@ const REPORTS: readonly Report[] = [
   having('report.sales', 'sales?|sell|sold|bikri|becha'),
   [
     'report.aging',
-    /^(?:(?:show |give )?(?:us |mein )?(?:an? |the )?list of )?(?:all )?(?:(?:the )?(?:customers|people|everyone|those) )?(?:who|which customers?) (?:all )?owes?(?: (?:us|me|mein))?(?: money)?$/,
+    /^(?:(?:show |give )?(?:us |mein )?(?:an? |the )?list of )?(?:all )?(?:(?:the )?(?:customers|people|everyone|those) )?(?:who|which customers?) (?:all )?owes?(?: (?:us|me|mein))?(?: money)?(?: (?:the )?most)?$/,
     'customer',
   ],
-  ['report.aging', /^(?:kis )?kis se (?:kitne )?(?:paise|paisay|udh?a+r) len[aei]y?(?: hain)?$/, 'customer'],
-  ['report.aging', /^(?:whom?|which suppliers?) do (?:i|we) owe(?: money)?$/, 'supplier'],
-  ['report.aging', /^(?:kis )?kis ko (?:kitne )?(?:paise|paisay|udh?a+r) den[aei]y?(?: hain)?$/, 'supplier'],
+  [
+    'report.aging',
+    /^(?:who|which customers?) (?:has|have|did|hasn|hasnt|haven|havent|didn|didnt)(?:['’]t)?(?: not)?(?: yet)? (?:paid|pay)(?: (?:us|me|mein))?(?: yet)?$/,
+    'customer',
+  ],
+  [
+    'report.aging',
+    /^(?:sab ?se (?:zi?yaa?da|bar[ah]a?) )?(?:udh?a+r|baqaya|khata) (?:kis|kin) (?:ka|ki|ke)(?: (?:sab ?se )?zi?yaa?da)?(?: (?:hai|hain))?$/,
+    'customer',
+  ],
+  [
+    'report.aging',
+    /^kis(?: kis)? ?ne (?:abhi tak )?(?:paise |paisay |udh?a+r )?nahi (?:diye|diya|di)(?: hain?)?$/,
+    'customer',
+  ],
+  [
+    'report.aging',
+    /^(?:kis )?kis ?se (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?len[aei]y?(?: (?:hai|hain))?$/,
+    'customer',
+  ],
+  ['report.aging', /^(?:whom?|which suppliers?) do (?:i|we) owe(?: money)?(?: (?:the )?most)?$/, 'supplier'],
+  [
+    'report.aging',
+    /^(?:kis )?kis ?ko (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?den[aei]y?(?: (?:hai|hain))?$/,
+    'supplier',
+  ],
   aging('customer', 'receivables?|debtors?|customer aging|customer (?:dues|balances)|aging'),
   aging('supplier', 'payables?|supplier payables?|creditors?|supplier aging|supplier (?:dues|balances)'),
 ];

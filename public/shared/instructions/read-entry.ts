@@ -151,7 +151,7 @@ function currencyProblems(text: string, currency: string): Phrase[] {
 }
 
 const OTHER_CURRENCY = (currency: string): Phrase => [
-  'Your books are in {currency}. For another currency use its own form.',
+  'Your books are in {currency}. Write what it came to in {currency}.',
   { currency },
 ];
 

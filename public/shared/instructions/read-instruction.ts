@@ -52,7 +52,7 @@ const ASK_YEAR = 'Say the year, too, for example "5 january 2027".';
 const ASK_INVOICE =
   'Say which invoice that pays, for example "received 5000 from Bilal for invoice 105". Enter other income under Journal.';
 const ONE_DOCUMENT = 'Name one document at a time.';
-const OTHER_CURRENCY = 'That is not the currency of this book. Enter the amount in the foreign-currency form.';
+const OTHER_CURRENCY = 'That is not the currency of this book. Write what it came to in the book’s own currency.';
 const ASK_WHOM = 'Say the name itself: "him" or "them" may be anybody.';
 const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 

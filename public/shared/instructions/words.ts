@@ -27,7 +27,7 @@ export function singular(word: string): string {
 
 /** The units in which goods are counted. */
 export const UNIT_WORDS =
-  'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gm|lit(?:er|re)s?|ltr|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?|گرام|کارٹن|پیٹی|پیٹیاں|پیکٹ|بوتل|بوتلیں|من|عدد|dozens?|dar[jz]an|درجن';
+  'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gms?|g|ml|lit(?:er|re)s?|ltrs?|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?|گرام|کارٹن|پیٹی|پیٹیاں|پیکٹ|بوتل|بوتلیں|من|عدد|dozens?|dar[jz]an|درجن';
 
 /** Matches words where they stand alone, in any script: `\b` knows only Latin letters. */
 export const alone = (words: string): RegExp => new RegExp(String.raw`(?<=^|[\s,])(?:${words})(?=$|[\s,])`, 'g');

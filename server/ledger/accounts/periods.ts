@@ -149,7 +149,8 @@ const hasEntries = ({ book, tenant }: LedgerCall, from: string, to: string): boo
 export function addMonths(call: LedgerCall, yearId: string): void {
   const year = findPeriod(call, yearId);
   if (year.kind !== 'year') refuse(422, 'NOT_A_YEAR', 'Only a year has months.');
-  if (year.status !== 'open') refuse(409, 'PERIOD_CLOSED', 'This year is closed.');
+  if (year.status !== 'open')
+    refuse(409, 'PERIOD_CLOSED', 'This year is closed and can’t be divided any more. Choose an open year.');
   if (monthsOf(call, yearId).length > 0) refuse(409, 'MONTHS_EXIST', 'This year has its months already.');
   const last = shift(year.start, { months: 11 });
   for (let start = year.start; start <= year.end && start <= last; start = shift(start, { months: 1 })) {

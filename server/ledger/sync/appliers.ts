@@ -87,7 +87,12 @@ const onlyNew = (
 ): Applier => ({
   path,
   apply(call, { id, type, payload }) {
-    if (type !== 'CREATE') refuse(409, 'EDITED_ONLINE', 'This record is changed on the server.');
+    if (type !== 'CREATE')
+      refuse(
+        409,
+        'EDITED_ONLINE',
+        'This record can’t be changed without a connection. Go online, open it and change it again.',
+      );
     const duplicate = findMaster(call, kind, id) !== undefined;
     if (!duplicate) add(call, id, payload);
     return { duplicate };

@@ -160,7 +160,11 @@ const INTERNATIONAL: Readonly<Record<Side, readonly string[]>> = {
 
 function needKnownPlace({ territory, supply_nature }: SaidSupply, side: Side, treatment: string): void {
   if (territory === 'international' && isVatTreatment(treatment) && !INTERNATIONAL[side].includes(treatment)) {
-    refuse(422, 'UK_VAT_INTERNATIONAL_UNSUPPORTED', 'This treatment is not supported for an international supply.');
+    refuse(
+      422,
+      'UK_VAT_INTERNATIONAL_UNSUPPORTED',
+      'This VAT treatment is only for supplies inside the country. Choose another one, or correct the place of supply.',
+    );
   }
   const nature = { reverse_charge: 'services', import_postponed: 'goods' }[treatment];
   if (nature && nature !== supply_nature) {

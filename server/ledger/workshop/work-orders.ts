@@ -181,7 +181,11 @@ export function moveWorkOrder(call: Call, id: string, { expected_version: seen, 
   const order = findOrder(call, id);
   needLatest(order.title, Number(order.version), seen);
   if (!WORK_ORDER_STEPS[order.status as WorkOrderStatus].includes(status)) {
-    refuse(409, 'WORK_ORDER_STEP', 'This work order cannot make that change.');
+    refuse(
+      409,
+      'WORK_ORDER_STEP',
+      'This work order can’t take that step now. Open it again and choose one of the steps that it offers.',
+    );
   }
   const { approval_reference = null } = status === 'approved' ? step : order;
   if (status === 'approved' && !approval_reference) {

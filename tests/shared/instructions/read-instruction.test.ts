@@ -191,6 +191,21 @@ who owes me money => report.aging type=customer
 supplier payables => report.aging type=supplier
 stock report => report.inventory
 
+who owes me most => report.aging type=customer
+who hasn't paid => report.aging type=customer
+sab se zyada udhaar kis ka hai => report.aging type=customer
+kis se lena hai => report.aging type=customer
+کس سے لینا ہے => report.aging type=customer
+kis ko dena hai => report.aging type=supplier
+
+# What is written down for somebody
+5 kg cheeni Bilal ke naam => sale.create Bilal credit [5 kg cheeni]
+Bilal ke khate mein 5 kg cheeni likh do => sale.create Bilal credit [5 kg cheeni]
+بلال کے نام 5 کلو چینی لکھ لو => sale.create بلال credit [5 کلو چینی]
+Bilal ke khate mein 500 likh do => sale.create Bilal 500 credit
+بلال کے کھاتے میں 500 لکھ دو => sale.create بلال 500 credit
+Bilal 500 wasool => receipt.create Bilal 500
+
 # What another page does
 run payroll => payroll.run
 reconcile bank => bank.reconcile
@@ -489,6 +504,10 @@ sold 500 rupees 5 kg sugar cash => sale.create 500 cash [5 kg sugar]
 bought 5 kg sugar 140/- per kg from Rashid => purchase.create Rashid [5 kg sugar @140]
 
 # Parts of a kilo
+teen pao cheeni bechi cash => sale.create cash [0.75 kg cheeni]
+تین پاؤ چینی بیچی نقد => sale.create cash [0.75 kg چینی]
+sold 250g sugar cash => sale.create cash [250 g sugar]
+sold 1 kg 500 gram sugar cash => sale.create cash [1.5 kg sugar]
 sold 1 1/2 kg sugar cash => sale.create cash [1.5 kg sugar]
 sold two and a half kg sugar cash => sale.create cash [2.5 kg sugar]
 rashid ko sarhe teen kilo cheeni udhaar di => sale.create Rashid credit [3.5 kilo cheeni]
