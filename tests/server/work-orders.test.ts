@@ -135,6 +135,31 @@ test('once its sale was taken back, the work is billed by another order', async 
   await expect(owner.delete(`/products/${pad}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });
 });
 
+test.for(['exclusive', 'inclusive'])(
+  'a repair under warranty ends free of charge, and its parts leave at their cost: %s',
+  async (mode, { server }) => {
+    const { owner, order, pad, customer_id } = await openGarage(server, mode);
+    const free = order('2', { parts: [{ product_id: pad, quantity: '2', unit_price: '500', discount: '1000' }] });
+    const labour = free.labour.map((line) => ({ ...line, unit_price: '0', discount: '0' }));
+    const { id, due } = await finish(owner, { ...free, labour });
+    expect(due).toMatchObject({ amount: 0n, inside: 0n });
+    const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('0', '0', 3));
+    expect(await balances(owner, '1100', '4000', '5000', '1200')).toEqual(['0', '0', '600.00', '2400.00']);
+    expect(await owner.get(`/job-cards/${id}`)).toMatchObject({ status: 'invoiced', billing: { status: 'posted' } });
+    expect(await owner.get(`/customers/${customer_id}/history`)).toMatchObject({ rows: [] });
+    await expectAgreement(owner);
+    await owner.post(`/sales/${sale_id}/reverse`, {});
+    expect(await balances(owner, '1100', '5000', '1200')).toEqual(['0', '0', '3000.00']);
+    expect(await owner.get(`/products/${pad}`)).toMatchObject({ stock_qty: '10' });
+
+    // Where only work was done, there is nothing to post at all.
+    const alone = await finish(owner, { ...free, parts: [], labour });
+    const other = await proved(owner, `/job-cards/${alone.id}/bill`, bill('0', '0', 3));
+    await owner.post(`/sales/${other.sale_id}/reverse`, {});
+    await expectAgreement(owner);
+  },
+);
+
 test.for([
   ['exclusive', '50'],
   ['inclusive', '0'],

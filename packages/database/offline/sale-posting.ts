@@ -95,29 +95,31 @@ export function insertSale(book: Posting, db: SqliteLike, plan: SalePlan): void 
   }
 }
 
-/** Posts the revenue with its tax, and what the sold goods had cost. */
+/** Posts the revenue with its tax, if there is any, and what the sold goods had cost. */
 export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): void {
   const { id, invoiceNo, terms, costMinor } = plan;
   const account = (code: string) => accountByCode(db, book.identity.tenantId, code);
   const common = { entryDate: plan.date, sourceId: id, currency: plan.currency };
 
-  postEntry(book, db, {
-    ...common,
-    id: uuidv7(),
-    reference: invoiceNo,
-    sourceType: 'sale',
-    lines: [
-      {
-        accountId: terms.customerId
-          ? account('1100')
-          : (plan.paidInto?.id ?? account(MONEY_HEADS[terms.paymentMethod ?? 'cash'])),
-        partyId: terms.customerId || null,
-        debitMinor: plan.totalMinor,
-      },
-      ...credits(revenueByAccount(plan, account), 'Revenue credit'),
-      ...credits(taxByAccount(db, plan, account), 'Tax credit'),
-    ],
-  });
+  if (plan.totalMinor > 0) {
+    postEntry(book, db, {
+      ...common,
+      id: uuidv7(),
+      reference: invoiceNo,
+      sourceType: 'sale',
+      lines: [
+        {
+          accountId: terms.customerId
+            ? account('1100')
+            : (plan.paidInto?.id ?? account(MONEY_HEADS[terms.paymentMethod ?? 'cash'])),
+          partyId: terms.customerId || null,
+          debitMinor: plan.totalMinor,
+        },
+        ...credits(revenueByAccount(plan, account), 'Revenue credit'),
+        ...credits(taxByAccount(db, plan, account), 'Tax credit'),
+      ],
+    });
+  }
   if (costMinor <= 0) return;
   postEntry(book, db, {
     ...common,

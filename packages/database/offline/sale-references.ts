@@ -11,6 +11,8 @@ export interface SaleReferences {
   /** The reviewed tax rules and the business's tax locations. */
   taxContext(): Pick<OfflineSalesContext, 'tenantId' | 'rates' | 'location'> | null;
   service(id: string): ServiceRow | undefined;
+  /** What was agreed on may cost nothing, such as a repair under warranty. At a till, it is a price that is missing. */
+  readonly mayBeFree?: boolean;
 }
 
 /** The references that the device copied while it was online. */

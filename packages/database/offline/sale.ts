@@ -58,7 +58,7 @@ export function writeOfflineSale(
     currency,
     references,
   });
-  if (priced.totalMinor === 0) {
+  if (priced.totalMinor === 0 && !references.mayBeFree) {
     throw new OutboxError(
       'TOO_FEW_LINES',
       'This bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.',

@@ -34,7 +34,11 @@ export function billReferences(call: LedgerCall, date: string): SaleReferences {
   const untaxed: TaxRateRow = { tax_code, rate_ppm, mode, valid_from: date, review_state: 'recorded' };
   const rates = [...taxRates(call).filter((rate) => rate.tax_code !== tax_code), untaxed];
   const location = { history: taxLocations(call) };
-  return { ...saleReferences(call), taxContext: () => ({ tenantId: call.tenant.id, rates, location }) };
+  return {
+    ...saleReferences(call),
+    taxContext: () => ({ tenantId: call.tenant.id, rates, location }),
+    mayBeFree: true,
+  };
 }
 
 /**
