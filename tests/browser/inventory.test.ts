@@ -168,8 +168,14 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
 
   // The rest comes in from the spreadsheet itself.
   const [picker] = await Promise.all([page.waitForEvent('filechooser'), button.click()]);
-  const sheet = xlsxBytes([{ rows: [{ Item: 'Tea', Rate: '20.00', 'Purchase Rate': '15.00', Stock: '1' }] }]);
-  await picker.setFiles({ name: 'goods.xlsx', mimeType: '', buffer: Buffer.from(sheet) });
+  const [tea, oil] = ['Tea', 'Oil'].map((Item) => ({
+    name: Item,
+    rows: [{ Item, Rate: '20.00', 'Purchase Rate': '15.00', Stock: '1' }],
+  }));
+  const workbook = xlsxBytes([oil, tea].flatMap((sheet) => sheet ?? []));
+  await picker.setFiles({ name: 'goods.xlsx', mimeType: '', buffer: Buffer.from(workbook) });
+  await page.getByRole('radio', { name: 'Tea' }).check();
+  await page.getByRole('button', { name: 'Continue' }).click();
   await dialog.getByText('1 product ready to import').waitFor();
   await button.click();
   await dialog.waitFor({ state: 'detached' });

@@ -228,20 +228,24 @@ const lacksCost = (row: ImportedRow, known: KnownGoods): boolean =>
 /** What is wrong with the file, line by line, and what is worth knowing about it. */
 function showProblems(place: HTMLElement, { errors, warnings, rows, records }: Omit<ProductCsv, 'isUnvalued'>): void {
   const list = (kind: string, found: readonly CsvProblem[]) => {
-    const lines = alike(found.slice(0, PROBLEMS_SHOWN), kindOf).map(([{ line, column, message }, ...more]) => {
-      const at: Phrase = column
-        ? ['Line {line} · {column}:', { line, column }]
-        : line
-          ? ['Line {line}:', { line }]
-          : '';
-      const places = more.map((other) => other.line).join(', ');
-      const also = more.length > 0 ? inMarkup(['(also in lines {places})', { places }]) : '';
-      return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi> ${also}</li>`;
-    });
+    const lines = alike(found, kindOf)
+      .slice(0, PROBLEMS_SHOWN)
+      .map(([{ line, column, message }, ...more]) => {
+        const at: Phrase = column
+          ? ['Line {line} · {column}:', { line, column }]
+          : line
+            ? ['Line {line}:', { line }]
+            : '';
+        const places = more.map((other) => other.line).join(', ');
+        const also = more.length > 0 ? inMarkup(['(also in lines {places})', { places }]) : '';
+        return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi> ${also}</li>`;
+      });
     return safeHtml(html`<ul>${safeHtml(lines.join(''))}</ul>`);
   };
   const count = errors.length;
-  const more = count - PROBLEMS_SHOWN;
+  const more = alike(errors, kindOf)
+    .slice(PROBLEMS_SHOWN)
+    .reduce((sum, { length }) => sum + length, 0);
   const heading = count === 1 ? ONE_PROBLEM : MORE_PROBLEMS;
   const valid =
     records === 1 ? '{valid} of {records} product row are valid.' : '{valid} of {records} product rows are valid.';
@@ -254,7 +258,7 @@ function showProblems(place: HTMLElement, { errors, warnings, rows, records }: O
 }
 
 /** What is wrong in many rows in the same way is told once. */
-const kindOf = ({ column, message }: CsvProblem) => `${column} ${message.replace(/".*?"|\d+/g, '')}`;
+const kindOf = ({ column, message, kind = message }: CsvProblem) => `${column} ${kind}`;
 
 const ONE_PROBLEM = '{count} mistake in this file. Correct it and choose the file again.';
 const MORE_PROBLEMS = '{count} mistakes in this file. Correct them and choose the file again.';

@@ -14,6 +14,8 @@ export interface CsvProblem {
   /** The column that is wrong; absent where the whole row is. */
   readonly column?: string;
   readonly message: string;
+  /** One word for all that are wrong in the same way. What each says for itself has none. */
+  readonly kind?: string;
 }
 
 /** The rules by which the same things are checked when a person types them. */
@@ -85,7 +87,13 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
   const file: ProductCsv = { rows: [], errors: [], warnings: [], records: records.length, isUnvalued: false };
   const fail = (line: number, message: Phrase, field?: Field) => {
     if (file.errors.length >= (checks.maxErrors ?? MOST_ERRORS)) return;
-    file.errors.push({ line, ...(field && { column: labelOf(field) }), message: say(message) });
+    const kind = typeof message === 'string' ? message : message[0];
+    file.errors.push({
+      line,
+      ...(field && { column: labelOf(field) }),
+      message: say(message),
+      ...(kind !== DUPLICATE && { kind }),
+    });
   };
   if (!header) {
     fail(1, 'This file is empty. Write the headings first, then one product in each row.');
@@ -211,7 +219,8 @@ function leftOut(header: CsvRecord, records: readonly CsvRecord[], known: readon
 /** Prices may change without notice, says the last line; "Biscuits", says the one above them. */
 const REMARK_LEFT_OUT = '"{text}" stands alone in its line, so it isn\'t taken for an item.';
 
-const COLUMN_LEFT_OUT = 'This column is not imported. If it is needed, give it the heading that the template has.';
+const COLUMN_LEFT_OUT =
+  'This column is not imported. Is it one that the template has? Then write its name above it as the template does.';
 
 const SHORTENED =
   'The spreadsheet has shortened this number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out.';
@@ -225,6 +234,7 @@ const formulaWarnings = (row: ProductCsvRow): CsvProblem[] =>
       line: row.line,
       column: labelOf(field),
       message: say([FORMULA_KEPT, { value: row[field] }]),
+      kind: FORMULA_KEPT,
     }));
 
 type FailRow = (field: Field, message: Phrase) => void;
@@ -261,6 +271,8 @@ function isTrue(test: () => boolean): boolean {
   }
 }
 
+const DUPLICATE = 'Duplicate {column} "{value}" — already on line {line}.';
+
 /** Finds what an earlier row of the file has named already, that row's own errors notwithstanding. */
 function duplicateFinder(): (row: ProductCsvRow, fail: FailRow) => void {
   const seen = new Map<string, number>();
@@ -273,7 +285,7 @@ function duplicateFinder(): (row: ProductCsvRow, fail: FailRow) => void {
       if (line === undefined) seen.set(key, row.line);
       else {
         const found = { column: labelOf(field), value, line };
-        fail(field, ['Duplicate {column} "{value}" — already on line {line}.', found]);
+        fail(field, [DUPLICATE, found]);
       }
     }
   };

@@ -127,7 +127,7 @@ test.each([
   ],
   ['"name,sku\nMouse,A-1', [1, 'A quotation mark in this file is never closed. Correct it and choose the file again.']],
 ])('%j is no list of products', (text, [line, message]) => {
-  expect(read(text).errors[0]).toEqual({ line, message });
+  expect(read(text).errors[0]).toMatchObject({ line, message });
 });
 
 test('a file of another kind doesn’t fill the screen', () => {

@@ -85,7 +85,7 @@ describe('a file with a wrong row is refused whole, with the row', () => {
     ['accounts', accounts, '4000,Sales Revenue,revenue,100', '4000 is revenue; conversion openings belong'],
     ['accounts', accounts, '1000,Cash,asset,0', '1000 already exists as Cash in Hand (asset)'],
     ['items', items, 'A,Tea,,,"1,000",,', 'the quantity of A is not a number'],
-    ['items', items, 'A,Tea,,,1.00001,,', 'the quantity of A is not a number'],
+    ['items', items, 'A,Tea,,,1.00001,,', 'the quantity of A has more than four decimals'],
     ['items', items, 'A,Tea,,,5,,', 'A has a quantity, but not what it cost'],
     ['items', items, 'A,Tea,,50,,,', 'A has a value, but no quantity'],
     ['items', items, 'A,Tea,3744,93600.27,25,,', 'A: cost times quantity is 93600.00, but the total says 93600.27'],
@@ -118,6 +118,8 @@ test('all that is wrong in a file is named at once, by its place in the spreadsh
   ]);
   await shell.importCSV('customers', `name,opening_balance\n${'Ali,5 each\n'.repeat(2000)}`);
   expect(lines()).toEqual([expect.stringMatching(/^Row 2: .*"5 each".*\(also in rows 3, 4, .*, 12 and 1989 more\)$/)]);
+  await shell.importCSV('customers', 'name,code\nAli,C-1\nNoor,C-2\nZain,C-1\nBilal,C-2');
+  expect(lines()).toEqual(['Row 4: duplicate code C-1', 'Row 5: duplicate code C-2']);
   answerImports('/import/customers');
   await shell.importCSV('customers', 'name,phone,opening_balance\nAli,,5');
   expect(lines()).toEqual([]);

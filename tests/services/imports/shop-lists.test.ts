@@ -184,6 +184,8 @@ test('a workbook that is made to fill the memory, or to keep the page busy, is r
     ),
   ).toBe('"&b;","5"\n"a","b"');
   await expect(refused({ 'word/document.xml': 'x' })).rejects.toThrow('no list');
+  const page = Buffer.from('\uFEFF\n<html xmlns:x="urn"><table><tr><td>Tea</td></tr></table></html>');
+  await expect(listText(bytesOf(page)), 'some call it .xls').rejects.toThrow('a web page inside');
   const whole = workbook(book(HEAD));
   await expect(listText(bytesOf(whole.subarray(0, whole.length - 40)))).rejects.toThrow('damaged');
 });

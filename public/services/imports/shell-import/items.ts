@@ -18,6 +18,7 @@ import {
   type Rename,
   readAmount,
   refuseCell,
+  refuseRepeat,
   refuseRow,
 } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
@@ -155,7 +156,9 @@ function itemFile(ground: ImportGround): ImportFile {
       const item = { sku: typed || name };
       const quantityText = writtenQuantity(row.figure('opening_qty')).quantity;
       if (quantityText && !QUANTITY.test(quantityText)) {
-        refuseCell(['the quantity of {sku} is not a number', item], quantityText, 'quantity');
+        const isTooFine = /^\d+\.\d+$/.test(quantityText);
+        const problem = isTooFine ? TOO_FINE : 'the quantity of {sku} is not a number';
+        refuseCell([problem, item], quantityText, 'quantity');
       }
       const quantity = quantityText ? documentMoney.quantity(withoutZeros(quantityText)) : undefined;
       const amountOf = (text: string, problem: string) =>
@@ -189,7 +192,7 @@ function itemFile(ground: ImportGround): ImportFile {
       rows.push(read);
       return {
         needsServer: Boolean(quantity),
-        check: () => read.problem && refuseRow(read.problem),
+        check: () => read.problem && refuseRepeat(read.problem),
         toRequest: () => toRequest(read),
         keep: () => (read.item ? change(read.item, read) : add(read)),
       };
@@ -341,6 +344,8 @@ function costOf(ground: ImportGround, sku: string, { quantity, unitCost, total }
   }
   return unitCost;
 }
+
+const TOO_FINE = 'the quantity of {sku} has more than four decimals';
 
 /**
  * Any rate makes an item taxable; which rate applies is the tax rules' matter. Where goods can have a rate of their own, one that

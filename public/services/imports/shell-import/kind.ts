@@ -101,11 +101,13 @@ export class RowProblem extends Error {
   readonly phrase: Phrase;
   /** What the cell says, and what to write there. */
   readonly advice: Phrase | undefined;
+  readonly isRepeat: boolean;
 
-  constructor(phrase: Phrase, advice?: Phrase) {
+  constructor(phrase: Phrase, advice?: Phrase, isRepeat = false) {
     super(typeof phrase === 'string' ? phrase : phrase[0]);
     this.phrase = phrase;
     this.advice = advice;
+    this.isRepeat = isRepeat;
   }
 }
 
@@ -119,6 +121,11 @@ const INSTEAD = {
   rate: 'It says "{text}". Write the rate alone, such as 18, or 0.',
   class: 'It says "{text}". Write one of these words: {words}.',
 } as const;
+
+/** Refuses what the file has said before. Each such row is told by itself: others repeat something else. */
+export function refuseRepeat(phrase: Phrase): never {
+  throw new RowProblem(phrase, undefined, true);
+}
 
 /** Refuses what a cell says, and tells what belongs there. */
 export const refuseCell = (problem: Phrase, text: string, wanted: keyof typeof INSTEAD): never =>
@@ -179,7 +186,7 @@ export function codeKeeper(what: 'code' | 'sku') {
   const seen = new Set<string>();
   return {
     add(code: string): string {
-      if (seen.has(code)) refuseRow([what === 'sku' ? 'duplicate sku {code}' : 'duplicate code {code}', { code }]);
+      if (seen.has(code)) refuseRepeat([what === 'sku' ? 'duplicate sku {code}' : 'duplicate code {code}', { code }]);
       seen.add(code);
       return code;
     },

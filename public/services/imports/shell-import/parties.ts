@@ -16,6 +16,7 @@ import {
   leftOut,
   readAmount,
   readBalance,
+  refuseRepeat,
   refuseRow,
 } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
@@ -95,7 +96,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
     const phone = searchDigits(cell('phone'));
     const person = `${normName(name)} ${phone}`;
     if (phone && people.has(person)) {
-      refuseRow(['row {number}: {name} is in this file before, with the same phone number', { number, name }]);
+      refuseRepeat(['row {number}: {name} is in this file before, with the same phone number', { number, name }]);
     }
     people.add(person);
   }

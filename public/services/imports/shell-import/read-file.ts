@@ -63,7 +63,7 @@ export async function readFile(
     try {
       return [work()];
     } catch (error) {
-      const kind = error instanceof RowProblem ? { kind: error.message, at: row.number } : {};
+      const kind = error instanceof RowProblem && !error.isRepeat ? { kind: error.message, at: row.number } : {};
       problems.push({ row: namesItsRow(error) ? null : row.number, error: problemOf(error), ...kind });
       return [];
     }
