@@ -1,6 +1,5 @@
 import { fileURLToPath } from 'node:url';
 import { isMainThread, Worker, workerData } from 'node:worker_threads';
-import { answerApart } from './http/apart.ts';
 import { ALL, listen } from './ledger/sync/listeners.ts';
 import { makeCopy } from './ledger/sync/make-copy.ts';
 import { DATA_FOLDER, PHONE_ORIGINS, sayWhatCanBeSaid } from './settings.ts';
@@ -15,7 +14,6 @@ const [, , nameOrTask = ''] = process.argv;
 const TASKS: Readonly<Record<string, () => unknown>> = {
   copy: () => makeCopy(workerData),
   renew: async () => renewBook(workerData, migrationsOf(await readFamilies())),
-  read: async () => answerApart((await readFamilies()).flatMap((family) => family.default)),
 };
 
 sayWhatCanBeSaid();
@@ -25,17 +23,18 @@ else await TASKS[nameOrTask]?.();
 async function serve(clerk: string): Promise<void> {
   // Whoever presses Ctrl+C asks the door, and the door asks its clerks.
   for (const end of ['SIGINT', 'SIGTERM'] as const) process.on(end, () => {});
+  // It may be gone before this process has heard of it.
+  const tellDoor = (message: unknown) =>
+    process.send?.(message, undefined, undefined, (error) => error && process.exit(0));
   const thread = (task: string) => (workerData: unknown) =>
     new Worker(fileURLToPath(import.meta.url), { argv: [task], workerData });
   const server = await startServer({
     ...{ dataDir: DATA_FOLDER, phoneOrigins: PHONE_ORIGINS, clerk },
     renewingThread: thread('renew'),
     copies: { start: thread('copy') },
+    mayTake: (mostMs) => tellDoor({ mostMs }),
   });
-  const stop = () => server.close().finally(() => process.exit(0));
-  process.once('disconnect', stop);
-  // It may be gone before this process has heard of it.
-  const tellDoor = (message: unknown) => process.send?.(message, undefined, undefined, (error) => error && stop());
+  process.once('disconnect', () => server.close().finally(() => process.exit(0)));
   listen(ALL, (news, tenantId) => tellDoor({ news, tenantId }));
   tellDoor(new URL(server.url).port);
 }

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import fastify from 'fastify';
-import { openBriefReads, openReadsApart } from './http/apart.ts';
+import { openReadApart } from './http/apart.ts';
 import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
 import { openFairTurns } from './http/fair-turns.ts';
@@ -43,8 +43,8 @@ export interface ServerOptions {
   support?: Support;
   /** Routes beside those in the folder, for tests. */
   families?: readonly Family[];
-  /** Starts a thread for reads that may take long. */
-  readingThread?: () => Worker;
+  /** Told before work that is to be given up after so many milliseconds. */
+  mayTake?: (ms: number) => void;
   /** Starts a thread that brings a large book up to date. Without it that is done in this one. */
   renewingThread?: (renewal: Renewal) => Worker;
   /** Starts a thread that tries or restores a backup. */
@@ -87,8 +87,6 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   });
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
-  const readsApart = openReadsApart(routes, options.readingThread);
-  const briefReads = openBriefReads(routes, options.readingThread);
   // Who is next is settled before a clerk is asked.
   const turns = openFairTurns(clerk === undefined ? undefined : Number.POSITIVE_INFINITY);
   const later = openLaterSteps(turns, businesses.works, now);
@@ -98,8 +96,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     webhookPost?.close();
     later.close();
     await app.close();
-    // Each waits for the statement that is in hand.
-    await Promise.all([readsApart, briefReads, copies].map((threads) => threads.close()));
+    // It waits for the statement that is in hand.
+    await copies.close();
     businesses.close();
     folder.close();
   };
@@ -114,8 +112,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    const threads = { readsApart, briefReads, turns, later };
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, ...threads });
+    const work = { readApart: openReadApart(routes), mayTake: options.mayTake, turns, later };
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, ...work });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });

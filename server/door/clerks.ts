@@ -37,6 +37,8 @@ interface Clerk {
   port: number;
   order: Order | undefined;
   since: number;
+  /** After so long its errand is given up. */
+  mostMs: number;
   /** Up to when its time is counted. */
   counted: number;
   /** Why it is being ended. */
@@ -57,7 +59,7 @@ const MUCH_MS = 5000;
 /** What somebody is taken to have used who has ended a clerk. */
 const ENDED_MS = 10_000;
 /** How long a business waits for the clerk who knows its book, before another one takes it. */
-const MOVED_MS = 100;
+const MOVED_MS = 25;
 /** If somebody has waited for so long, one more clerk is hired. */
 const LATE_MS = 250;
 /** To restore the books of years takes some minutes on a busy machine. */
@@ -94,12 +96,24 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     hired += 1;
     const name = `clerk-${hired}`;
     const child = start(name);
-    const clerk: Clerk = { name, child, port: 0, order: undefined, since: now(), counted: 0, reason: '' };
+    const clerk: Clerk = {
+      name,
+      child,
+      port: 0,
+      order: undefined,
+      since: now(),
+      mostMs: LONGEST_MS,
+      counted: 0,
+      reason: '',
+    };
     clerks.add(clerk);
     child.on('message', (message) => {
-      if (clerk.port > 0) return hear(message);
-      clerk.port = Number(message);
-      letNext();
+      if (isLimit(message)) clerk.mostMs = message.mostMs;
+      else if (clerk.port > 0) hear(message);
+      else {
+        clerk.port = Number(message);
+        letNext();
+      }
     });
     child.once('exit', () => {
       clerks.delete(clerk);
@@ -163,6 +177,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     home.set(order.business, clerk);
     clerk.order = order;
     clerk.since = now();
+    clerk.mostMs = LONGEST_MS;
     clerk.counted = clerk.since;
     order.begin(clerk.port);
   }
@@ -195,7 +210,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       if (order) {
         count(clerk, order);
         if (took > LONG_MS) lines.letPass(order);
-        if (took > LONGEST_MS) end(clerk, 'it took too long');
+        if (took > clerk.mostMs) end(clerk, 'it took too long');
         if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, 'it took too much memory');
       } else if (port > 0 && took > UNUSED_MS && clerks.size > READY) {
         // It closes its books by itself.
@@ -241,6 +256,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
 /** Who has had nothing to do for longest. */
 const freerOf = (one: Clerk, other: Clerk) => (one.since <= other.since ? one : other);
+const isLimit = (message: unknown): message is { mostMs: number } =>
+  typeof message === 'object' && message !== null && 'mostMs' in message;
 const laterOf = (one: Clerk, other: Clerk) => (one.since > other.since ? one : other);
 
 /** How many bytes of memory a process has, where the system tells. */

@@ -10,7 +10,7 @@ import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { addressOf, networkOf } from './address.ts';
-import { type Answering, type AskedApart, openLines, type ReadsApart } from './apart.ts';
+import type { Answering, AskedApart, ReadApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
@@ -44,8 +44,9 @@ export interface Services {
   readonly now: () => number;
   /** Origins of the phone application's pages. */
   readonly phoneOrigins: readonly string[];
-  readonly readsApart: ReadsApart;
-  readonly briefReads: ReadsApart;
+  readonly readApart: ReadApart;
+  /** Told before work that is to be given up after so many milliseconds. */
+  readonly mayTake?: ((ms: number) => void) | undefined;
   /** The turns that businesses take in the thread that posts. */
   readonly turns: FairTurns;
   readonly beginDay: DailyWork;
@@ -56,6 +57,8 @@ export interface Services {
 const JSON_TYPE = 'application/json; charset=utf-8';
 /** How long a proved password counts for routes that ask for one. */
 const PROOF_HOLDS_MS = 10 * 60_000;
+/** To read a typed or spoken instruction takes some hundredths of this; on a busy machine with 50,000 goods, a quarter. */
+const BRIEF_MS = 4000;
 
 /** Whose requests take turns with those of others: a business, or strangers of one place. */
 export const whoAsks = ({ session, raw }: FastifyRequest) => session?.tenantId ?? networkOf(addressOf(raw));
@@ -89,13 +92,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     now: open.now,
     today,
     businesses: services.businesses,
-    // The day's work begins with somebody's first request, but isn't done for them: it goes on when they close their page.
-    fileApart: (path) =>
-      readerApart(services, { ...open, isGone: () => false }).file(path, {
-        tenant,
-        role: session.role,
-        query: undefined,
-      }),
+    fileApart: (path) => apart.file(path, { tenant, role: session.role, query: undefined }),
   });
   services.copies.renew(tenant.id);
   services.later.goOn(tenant);
@@ -142,6 +139,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       sendPacked: (path) => packedReply(path, request),
     };
     if (route.isBrief) {
+      services.mayTake?.(BRIEF_MS);
       const { query, ...content } = contentOf(route, request);
       const answer = (question: never) => route.answers?.(call, question);
       return jsonReply(await apart.readBriefly(route.path, content, { tenant, role: session.role, query }, answer));
@@ -164,13 +162,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 const knownReply = ({ answer, status }: Answered) => new Reply(answer, { status });
 const jsonReply = (json: Buffer) => new Reply(json, { headers: { 'content-type': JSON_TYPE } });
 
-/** How many long reads one person has at once, in however many shops of theirs: a thread is left for the others. */
-const readsOf = openLines(2);
-
-function readerApart(
-  { readsApart, briefReads, businesses }: Services,
-  { now, isGone, session }: Pick<OpenCall, 'now' | 'isGone' | 'session'>,
-) {
+function readerApart({ readApart, businesses }: Services, { now }: Pick<OpenCall, 'now'>) {
   type Content = Pick<AskedApart, 'params' | 'body'>;
   const askedOf = (path: string, content: Content, { tenant, ...asked }: ApartFrom): AskedApart => {
     const { book: _, ...profile } = tenant;
@@ -178,15 +170,14 @@ function readerApart(
     return { path, now, today, ...content, ...asked, tenant: profile, file: businesses.fileToRead(tenant.id) };
   };
   return {
-    read: (path: string, content: Content, from: ApartFrom) =>
-      readsOf(session?.personId ?? '', () => readsApart.read(askedOf(path, content, from), { isGone })),
+    read: (path: string, content: Content, from: ApartFrom) => readApart(askedOf(path, content, from)),
     readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
-      briefReads.read(askedOf(path, content, from), { answer, isGone }),
+      readApart(askedOf(path, content, from), { answer }),
     async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
       const work = `backup ${from.tenant.id}` as const;
       try {
         const tell = (done: number) => businesses.works.tell(work, done);
-        await readsApart.read({ ...askedOf(path, { params: {} }, from), packed }, { isGone, tell });
+        await readApart({ ...askedOf(path, { params: {} }, from), packed }, { tell });
         return packed;
       } catch (error) {
         rmSync(packed, { force: true });

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
-import { Worker } from 'node:worker_threads';
 import type { CDPSession, Page } from 'playwright-core';
-import { inject, test } from 'vitest';
+import { test } from 'vitest';
+import { serveBuilt } from '../browser/built-server.ts';
 import { openShop, type Shop } from '../browser/harness.ts';
 import { slowToCheapPhone } from './cheap-phone.ts';
 import { type Figure, median, mostAndAll } from './figures.ts';
@@ -57,9 +57,7 @@ test.for(
   };
 
   // As the server that people run: long reads of one page don't hold up what another asks for.
-  const program = `${inject('webRoot')}/../server/clerk.js`;
-  const readingThread = () => new Worker(program, { argv: ['read'] });
-  const { shop, close } = await openShop(await largeShop(times), { readingThread });
+  const { shop, close } = await openShop(await largeShop(times), { serve: serveBuilt });
   ctx.onTestFinished(close);
   for (let device = 0; device < DEVICES; device += 1) {
     // People's devices keep the application, and the browser has it compiled when it is opened again.

@@ -1,8 +1,7 @@
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { test as base, inject } from 'vitest';
-import type { ServerOptions } from '../../server/start.ts';
 import { phoneScript } from '../fakes/phone-script.ts';
-import { type Client, startTestServer, type TestServer } from '../server/harness.ts';
+import { type Client, startTestServer, type TestServer, type TestTerms } from '../server/harness.ts';
 
 /**
  * A test of what a person does, with a business of its own on a server of its own:
@@ -74,7 +73,7 @@ export interface StoredShop {
 /** For what can't be the `shop` of its test. Whoever opens it closes it. */
 export async function openShop(
   stored?: StoredShop,
-  terms: Pick<ServerOptions, 'copies' | 'readingThread'> = {},
+  terms: Pick<TestTerms, 'copies' | 'serve'> = {},
 ): Promise<{ shop: Shop; close(): Promise<void> }> {
   const dataDir = stored && { dataDir: stored.dataDir };
   const server = await startTestServer({ webRoot: inject('webRoot'), now: () => Date.now(), ...terms, ...dataDir });

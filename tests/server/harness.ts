@@ -78,6 +78,11 @@ export class RefusedCall extends Error {
   }
 }
 
+export interface TestTerms extends Partial<ServerOptions> {
+  /** Starts another server than the one that shares this process. */
+  serve?: typeof startServer;
+}
+
 let people = 0;
 
 /** Puts people into a business at once, whatever the screens ask for before. */
@@ -92,11 +97,15 @@ const staff = {
 };
 
 /** For tests that share one server: start it in `beforeAll`, close it in `afterAll`. A data folder that is given stays. */
-export async function startTestServer({ families = [], ...options }: Partial<ServerOptions> = {}): Promise<TestServer> {
+export async function startTestServer({
+  families = [],
+  serve = startServer,
+  ...options
+}: TestTerms = {}): Promise<TestServer> {
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'zarlen-')));
   let moment = Date.parse('2026-03-10T07:00:00Z');
   const start = (port: number) =>
-    startServer({
+    serve({
       port,
       now: () => moment,
       passwordCost: { log2: 8, parallel: 1 },

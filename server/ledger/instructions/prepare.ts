@@ -11,7 +11,6 @@ import {
 import { type Operation, WORKFLOWS, type Workflow } from '../../../public/shared/instructions/workflows.ts';
 import { worksAtCounter } from '../../../public/shared/roles.ts';
 import { checkAccess, checkPolicy } from '../../business/access.ts';
-import { READS_TOO_LONG } from '../../http/apart.ts';
 import { openReview } from '../../http/command-reviews.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { BriefCall, Call, ReadCall, Route } from '../../http/route.ts';
@@ -69,6 +68,7 @@ export const PREPARED = Object.keys(PREPARERS);
 
 /** Two minutes of speech. What is posted keeps no longer words either. */
 const LONGEST = 2000;
+const READS_TOO_LONG = 'This takes too long to read. Say it in fewer words, one thing at a time.';
 
 export function interpret(call: ReadCall, text: string): CommandInterpretation {
   const own = readOwnWords(text);
