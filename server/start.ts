@@ -14,7 +14,6 @@ import { registerVisits } from './http/site-visits.ts';
 import { registerStatic } from './http/static.ts';
 import { registerSupport, type Support } from './http/support-settings.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
-import type { BackupOrder } from './ledger/backup/backup.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
 import { openDataFolder } from './store/data-folder.ts';
@@ -47,8 +46,6 @@ export interface ServerOptions {
   mayTake?: (ms: number) => void;
   /** Starts a thread that brings a large book up to date. Without it that is done in this one. */
   renewingThread?: (renewal: Renewal) => Worker;
-  /** Starts a thread that tries or restores a backup. */
-  backupThread?: (order: BackupOrder) => Worker;
   /** When a business gets a new copy for its devices, and the thread that makes it. */
   copies?: CopyTerms;
   /** Sends messages to other software, in place of the network. */
@@ -78,7 +75,6 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const businesses = createBusinesses(folder.businesses, migrationsOf(families), now, {
     server: clerk,
     renewApart: options.renewingThread,
-    takeApart: options.backupThread,
   });
   const app = fastify({
     ...{ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS },

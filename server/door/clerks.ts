@@ -63,7 +63,7 @@ const MOVED_MS = 25;
 /** If somebody has waited for so long, one more clerk is hired. */
 const LATE_MS = 250;
 /** To restore the books of years takes some minutes on a busy machine. */
-const LONGEST_MS = 15 * 60_000;
+const LONGEST_MS = 30 * 60_000;
 /** When all clerks take longer than this and somebody waits, one of them gives way. */
 const GIVES_WAY_MS = 5000;
 const MOST_MEMORY = Math.min(1.5 * GB, totalmem() / 3);

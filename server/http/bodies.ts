@@ -1,6 +1,6 @@
 import { Transform } from 'node:stream';
 import { createGunzip } from 'node:zlib';
-import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { openLines } from './apart.ts';
 import { readJson } from './json.ts';
 import { Refusal, refuse } from './refusal.ts';
@@ -10,8 +10,6 @@ declare module 'fastify' {
   interface FastifyRequest {
     /** Reads a piece of JSON, or throws. */
     parseJson(text: string): unknown;
-    /** Gives up this request's place before its end: some answers go on for as long as somebody listens. */
-    leave(): void;
   }
 }
 
@@ -34,7 +32,6 @@ export function readBodies(api: FastifyInstance): void {
     if (problem) throw problem;
     return value;
   });
-  api.decorateRequest('leave', () => {});
   api.removeAllContentTypeParsers();
   api.addContentTypeParser(
     'application/json',
@@ -69,43 +66,8 @@ export function readBodies(api: FastifyInstance): void {
   });
 }
 
-/** How many requests of one session are worked on at once, reads and writes apart. */
-const places = openLines(200);
-/** How many bodies of one business lie in memory, from however many sessions. */
-const [bodyPlaces, largePlaces] = [openLines(200), openLines(8)];
-/** The same limit for packed content, which may be much longer. */
-const SMALL_PACKED = 4 * 1024;
-
-/**
- * Waits until there is a place for this request. Further ones are let in when those are answered; until then they stay on the
- * line, and take neither memory nor time.
- */
-export async function awaitPlace(request: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
-  const answered = new Promise<void>((end) => {
-    request.leave = end;
-    answer.raw.once('close', end);
-  });
-  await takePlace(places, `${request.method === 'GET' ? 'reads' : 'writes'} ${who}`, answered);
-}
-
-/** The same for its body, if there is one. */
-export async function awaitBodyPlace({ headers }: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
-  const length = lengthIn(headers);
-  if (length === 0) return;
-  const line = length > (headers['content-encoding'] ? SMALL_PACKED : SMALL_BODY) ? largePlaces : bodyPlaces;
-  await takePlace(line, who, new Promise<void>((end) => answer.raw.once('close', end)));
-}
-
 const lengthIn = (headers: FastifyRequest['headers']): number =>
   headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length'] ?? 0);
-
-const takePlace = (line: typeof places, who: string, answered: Promise<void>) =>
-  new Promise<void>((begin) => {
-    void line(who, () => {
-      begin();
-      return answered;
-    });
-  });
 
 /** How many large bodies are read at once: each takes a multiple of its length in memory. */
 const [ofOne, ofAll] = [openLines(1), openLines(3)];

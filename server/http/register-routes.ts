@@ -5,7 +5,7 @@ import { ASKED_FIRST } from '../door/asked-first.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { openLines } from './apart.ts';
-import { awaitBodyPlace, awaitPlace, readBodies, withBody } from './bodies.ts';
+import { readBodies, withBody } from './bodies.ts';
 import { checkBeforeUpload, isGone, perform, type Services, whoAsks } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { bearerOf, tokenOf } from './cookie.ts';
@@ -72,13 +72,10 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           bodyLimit,
           // Before the body is read: without a session nobody uploads anything.
           onRequest: async (request, answer) => {
-            // Before the session is looked up, so that thousands at once cost little.
-            await awaitPlace(request, answer, tokenOf(request.headers) ?? whoAsks(request));
             admit(request, route, services);
             if (bodyLimit > BODY_LIMIT) checkBeforeUpload(route, request, services);
             // Whoever takes the body in asks first whether it is wanted, and how long it may be.
             if (request.headers[ASKED_FIRST]) return answer.header(ASKED_FIRST, String(bodyLimit)).send('');
-            if (!route.isUpload) await awaitBodyPlace(request, answer, whoAsks(request));
           },
           handler: async (request, answer) => {
             const who = whoAsks(request);
@@ -94,7 +91,6 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
               : withBody(request, { limit: bodyLimit, who, wait }, work));
             // An answer to HEAD has no body. Left open, a stream of events would go on for ever.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
-            if (body instanceof Readable) request.leave();
             return answer
               .code(status)
               .headers({ 'content-type': 'application/json; charset=utf-8', ...headers })

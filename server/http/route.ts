@@ -62,8 +62,8 @@ export interface RouteOptions {
    */
   ownWrites?: true;
   /**
-   * A long read, such as a year's journal. It runs beside the thread that posts, on the book as it stood when it was asked
-   * for, so no till waits for it. The handler sees no more than a `ReadCall`, and answers plain values.
+   * A read of much, such as a year's journal. It reads the book as it stood when it was asked for, whatever is posted meanwhile.
+   * The handler sees no more than a `ReadCall`, and answers plain values.
    */
   apart?: true;
   /**
@@ -76,7 +76,7 @@ export interface RouteOptions {
    * pattern for ever.
    */
   isBrief?: true;
-  /** Answers what a brief read asks by `call.ask`, in the thread that posts. */
+  /** Answers what a brief read asks by `call.ask`, from the book as it is now. */
   answers?: (call: Call, question: never) => unknown;
   /** The body may be longer than memory should hold, so the handler gets it as a file: an `Upload`. */
   isUpload?: true;
@@ -135,7 +135,7 @@ export interface Call extends PersonCall {
   fileApart(path: string): Promise<string>;
   /** Answers with a packed file, such as `fileApart` gives. */
   sendPacked(path: string): Reply;
-  /** What a repeat of this write is known by, for one that another thread commits. */
+  /** What a repeat of this write is known by. */
   readonly submission: Submission | undefined;
 }
 
@@ -214,7 +214,7 @@ export const put = verb('PUT');
 export const patch = verb<SubmissionResults>('PATCH');
 export const del = verb('DELETE');
 
-/** A brief read, which may ask something of the thread that posts. */
+/** A brief read, which may ask something of the book as it is now. */
 export type BriefCall = ReadCall & { ask(question: unknown): unknown };
 
 interface Verb<Results = object> {

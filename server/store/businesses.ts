@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, statSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
@@ -8,8 +7,7 @@ import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.t
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { openLines } from '../http/apart.ts';
 import { BEING_WRITTEN, refuse, refuseForNow } from '../http/refusal.ts';
-import { type BackupLink, type BackupOrder, draftOf, takeBackup } from '../ledger/backup/backup.ts';
-import { hearThread } from '../ledger/backup/thread.ts';
+import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/backup.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { wakeAll } from '../ledger/sync/listeners.ts';
 import { BUSY_MS, openSqlite } from '../sqlite.ts';
@@ -74,27 +72,21 @@ export interface BookForm {
 /** Each open book takes up to 32 MB of memory. */
 const MOST_OPEN = 50;
 const UNUSED_MS = 30 * 60_000;
-/** How many bytes a backup may have that is restored without a thread: to start one takes longer. */
-const SMALL_BACKUP = 1024 * 1024;
 /** The most of a book's size that its packed backup takes: mostly it is a twentieth. */
 const PACKED = 0.25;
-/** How many large backups are tried or restored at once: each takes a thread and some hundred MB. */
-const MOST_BACKUPS = 3;
 
 export interface BusinessTerms {
   /** The name of this server, if it shares the books with others. */
   readonly server?: string | undefined;
   /** Starts a thread for a large book that is to be brought up to date. */
   readonly renewApart?: ((renewal: Renewal) => Worker) | undefined;
-  /** Starts a thread for a large backup. */
-  readonly takeApart?: ((order: BackupOrder) => Worker) | undefined;
 }
 
 export function createBusinesses(
   folder: string,
   migrations: readonly Migration[],
   now: () => number = Date.now,
-  { server = ALONE, renewApart, takeApart }: BusinessTerms = {},
+  { server = ALONE, renewApart }: BusinessTerms = {},
 ): Businesses {
   const passing = workplaceOf(folder, server);
   const books = new Map<string, { book: SqliteLike; inode: number | undefined; usedAt: number }>();
@@ -102,7 +94,7 @@ export function createBusinesses(
   const works = openWorks(placesIn(folder), server, now);
   /** Books to which another thread writes, each with the function that stops flushing it. */
   const lent = new Map<string, () => void>();
-  const [inLine, ofAll] = [openLines(1), openLines(MOST_BACKUPS)];
+  const inLine = openLines(1);
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
     if (!/^[0-9a-f-]{36}$/.test(tenantId)) throw new Error('A business id is a UUID');
@@ -252,15 +244,11 @@ export function createBusinesses(
           },
         };
         try {
-          return await (takeApart && statSync(order.sent).size > SMALL_BACKUP
-            ? ofAll('', () => hearThread(takeApart(order), link))
-            : takeBackup(order, steps, link));
+          return await takeBackup(order, steps, link);
         } finally {
           if (isTaken) works.end(restore);
           if (isTaken) takeBack(id);
           works.end(backup);
-          // It is still there if the thread ended in the middle, for want of memory for example.
-          await rm(draftOf(order), { force: true }).catch(() => {});
         }
       }),
     close() {
