@@ -1,6 +1,7 @@
 import type { Phrase } from '../../core/phrases.ts';
+import { sideReader } from '../../shared/ledger-sides.ts';
 import { normalizeSearch, plainNumber } from '../../shared/search-text.ts';
-import { sidesInBalances } from './owed-sides.ts';
+import { markedAmount, sidesInBalances } from './owed-sides.ts';
 
 /** By which headings each column of a list is known, the surest first. They are compared by their letters and digits alone. */
 export type Headings<Field extends string> = Readonly<Record<Field, readonly string[]>>;
@@ -142,7 +143,10 @@ const isFigure = (cell: string): boolean => FIGURE.test(plainNumber(cell.trim())
 
 /** The line that adds up the others is nothing of the list itself. */
 export function isTotal(row: readonly string[]): boolean {
-  const cells = row.filter((cell) => cell.trim() !== '' && !isFigure(cell));
+  // "Dr" may stand behind its amount, or in a column of its own.
+  const cells = row
+    .map((cell) => markedAmount(cell).amount)
+    .filter((cell) => cell !== '' && !isFigure(cell) && !sideReader([cell]));
   return cells.length > 0 && cells.every((cell) => TOTAL.test(folded(cell).replace(/\d/g, '')));
 }
 

@@ -167,11 +167,11 @@ test('the cost of opening stock comes from its whole value, and lakhs are read a
 });
 
 describe('who owes whom is read as the list says it', () => {
-  const people = 'Ali,"1,000.00 Dr"\nNoor,500.00 Cr';
+  const people = 'Ali,"1,000.00 Dr"\nNoor,500.00 Cr\nTotal,500.00 Dr';
   test.each<[kind: string, file: string, owed: number[]]>([
     ['customers', `name,balance\n${people}`, [100_000, -50_000]],
     ['suppliers', `name,balance\n${people}`, [-100_000, 50_000]],
-    ['customers', 'Party Name,Balance,Type\nAli,"1,000",Dr\nNoor,500,CR.', [100_000, -50_000]],
+    ['customers', 'Party Name,Balance,Type\nAli,"1,000",Dr\nNoor,500,CR.\nTotal,500,Dr', [100_000, -50_000]],
     ['customers', 'Party,Type,Balance,Phone\nAli,D,1000,1\nNoor,C,500,2\nZain,,0,3', [100_000, -50_000, 0]],
     ['customers', 'Party,Balance,\nAli,"-1,000",S\nNoor,500,H', [100_000, -50_000]],
     ['suppliers', 'Particulars,Name,Debit,Credit\nx,Ali,1000,\nx,Noor,,500', [-100_000, 50_000]],
@@ -196,8 +196,8 @@ describe('who owes whom is read as the list says it', () => {
       'You owe Mills 500Gul owes you 70',
       'Mills owes you 500You owe Gul 70',
     ]);
-    expect(asked('Mills,(500) Dr')).toHaveLength(2);
-    expect([...asked('Mills,500\nGul,70'), ...asked('Mills,500 Dr\nGul,70 Cr')]).toEqual([]);
+    expect([asked('Mills,(500) Dr').length, asked('Mills,-Rs. 500').length]).toEqual([2, 2]);
+    expect([...asked('Mills,500/-\nGul,70'), ...asked('Mills,500 Dr\nGul,70 Cr')]).toEqual([]);
   });
 });
 

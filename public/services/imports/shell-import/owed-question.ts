@@ -11,9 +11,10 @@ export function owedQuestion(kind: string, rows: readonly (readonly string[])[])
   if (kind !== 'customers' && kind !== 'suppliers') return '';
   const usual = kind === 'customers' ? 'debit' : 'credit';
   const balances = csvTable(rows).rows.flatMap((row) => {
-    const { amount, side } = markedAmount(row.figure('opening_balance'));
-    const isUsual = side ? side === usual : !/^\(|[-–−]\s*\d/.test(amount);
-    return /[1-9]/.test(amount) ? [{ row, amount: amount.replace(/^[-–−(]+|\)$/g, ''), side, isUsual }] : [];
+    const { amount: written, side } = markedAmount(row.figure('opening_balance'));
+    const amount = written.replace(/\s*\/[-=]$/, '');
+    const isUsual = side ? side === usual : !/^\(|[-–−]/.test(amount);
+    return /[1-9]/.test(amount) ? [{ row, amount: amount.replace(/[-–−()]/g, ''), side, isUsual }] : [];
   });
   const unusual = balances.find(({ isUsual }) => !isUsual);
   const other = balances.find(({ isUsual }) => isUsual);
