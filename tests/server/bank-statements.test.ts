@@ -152,6 +152,8 @@ test('what a bank writes beside its movements turns none of them round, and hold
     });
   const links = 'Date,Amount,Receipt\n2026-02-03,-5,https://bank.test/receipt.jpg';
   expect(await preview(links, '99500')).toMatchObject({ error_count: 0, source_net_minor: '-500' });
+  const footer = 'Date,Debit,Credit\n2026-02-03,5,\n,,Closing balance: 995';
+  expect(await preview(footer, '99500')).toMatchObject({ error_count: 0, source_net_minor: '-500' });
   const reversed = 'Date,Debit,Credit\n2026-02-03,-5,\n2026-02-03,-7,\n2026-02-04,5,\n2026-02-04,,1';
   expect(await preview(reversed, '99400')).toMatchObject({ error_count: 0, source_net_minor: '-600' });
   const pending = 'Date,Text,Amount\nPending,Fuel,-9\n2026-02-03,Rent,-5';

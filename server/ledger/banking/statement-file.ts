@@ -185,13 +185,14 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
   const readings = DELIMITERS.map((delimiter) => {
     const records = csvRecords(text.slice(0, START), delimiter).slice(0, PREAMBLE);
     const lines = records.map(({ values }) => cellsOf(values));
+    const movements = new Set(lines.filter(isMovement));
     const heads = lines.flatMap((cells, at): Head[] => {
-      if (isMovement(cells)) return [];
-      const isMoney = (column: number) => holdsAmounts(lines.slice(at + 1).map((line) => line[column] ?? ''));
+      if (movements.has(cells)) return [];
+      const isMoney = (column: number) => holdsAmounts([...movements].map((line) => line[column] ?? ''));
       return [{ at, cells, columns: mapping ? namedIn(cells, mapping) : columnsIn(cells, currency, isMoney) }];
     });
-    const width = Math.max(0, ...lines.filter(isMovement).map(({ length }) => length));
-    const first = lines.findIndex((cells) => cells.length === width && isMovement(cells));
+    const width = Math.max(0, ...[...movements].map(({ length }) => length));
+    const first = lines.findIndex((cells) => cells.length === width && movements.has(cells));
     const filled = lines[first]?.filter(Boolean).length ?? 0;
     if (filled > 0 && !heads.some(({ at, cells }) => at < first && cells.filter(Boolean).length >= filled)) {
       // Nothing names the columns: they are known by their numbers, and by what stands there first.
