@@ -119,7 +119,7 @@ export interface Uploader {
    * somebody else than `person`; never fails.
    */
   restoreFromServer(person?: Pick<TenantIdentity, 'userId' | 'tenantId'>): Promise<SessionSummary | null>;
-  /** Whether somebody is signed in. While the server is still being asked after a reload, this waits for its answer. */
+  /** Whether somebody is signed in. While the server is still being asked after a reload, or again after an answer was lost, this waits. */
   isRecognised(): Promise<boolean>;
   /**
    * Whether the last `restoreFromServer` left it open who is signed in: no answer came, or the server can't open the books now, as

@@ -19,6 +19,8 @@ export interface CookieRestore extends Pick<Uploader, 'restoreFromServer' | 'isR
 const EARLY_READ_HOLDS_MS = 5_000;
 /** A line may swallow an answer without a word. */
 const LONGEST_READ_MS = 10_000;
+/** Once the connection is back, the page asks again by itself within this time. */
+const ASKED_AGAIN_WITHIN_MS = 4_000;
 
 interface EarlyRead {
   answer: Promise<unknown>;
@@ -27,7 +29,7 @@ interface EarlyRead {
 }
 
 export function createCookieRestore(
-  { clock, phone, storage }: Pick<Platform, 'clock' | 'phone' | 'storage'>,
+  { clock, phone, storage, timers }: Pick<Platform, 'clock' | 'phone' | 'storage' | 'timers'>,
   live: LiveSession,
   { request }: Transport,
   publishIdentity: PublishIdentity,
@@ -38,6 +40,7 @@ export function createCookieRestore(
   /** What the server says of the cookie that is being restored. */
   let asked: Promise<unknown> | undefined;
   let isUnanswered = false;
+  let answered = new AbortController();
 
   const readCookie = () => request('/api/auth/me', { auth: false, timeoutMs: LONGEST_READ_MS });
   const generation = () => globalThis.ZarlenTenantSession?.generation();
@@ -65,15 +68,16 @@ export function createCookieRestore(
     async restoreFromServer(person) {
       if (signOut.isPending()) return null;
       globalThis.DodevaVtartup?.mark('auth-check-start');
-      const answered = takeEarlyAnswer();
+      const earlyAnswer = takeEarlyAnswer();
       // Only the answer changes anything: what is under way goes on while the server is asked, again and again on a bad line.
       let attempt = live.owner();
       const before = generation();
       let taken = false;
       try {
-        asked = answered ?? readCookie();
+        asked = earlyAnswer ?? readCookie();
         const answer = await asked;
         isUnanswered = false;
+        answered.abort();
         if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
         if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
         live.confirm({
@@ -91,6 +95,8 @@ export function createCookieRestore(
         return live.summary();
       } catch (error) {
         isUnanswered = !definiteRefusal(error);
+        if (!isUnanswered) answered.abort();
+        else if (answered.signal.aborted) answered = new AbortController();
         // Behind a router whose line is dead the browser calls itself online, and the page would, too.
         if (isUnanswered) globalThis.networkManager?.scheduleImmediateCheck();
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);
@@ -100,6 +106,7 @@ export function createCookieRestore(
 
     async isRecognised() {
       await asked?.catch(() => {});
+      if (isUnanswered) await timers.wait(ASKED_AGAIN_WITHIN_MS, answered.signal).catch(() => {});
       return live.isAuthenticated();
     },
 
