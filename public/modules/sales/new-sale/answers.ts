@@ -23,6 +23,12 @@ interface Shown {
   rules(): TaxRules | undefined;
 }
 
+/** Stand before what keeps its place only once they are there. */
+const COMING: Readonly<Partial<Record<string, string>>> = {
+  locations: '#saleLocationField',
+  products: '[data-coming]:has(#prodResults)',
+};
+
 const NO_PRODUCTS = 'Products unavailable. Retry above; this draft is kept.';
 
 /** Shows what the form has read, each answer where it belongs, or that it didn't come. */
@@ -69,8 +75,8 @@ export function answerShower({
   }
 
   return ({ name, status, value, error }) => {
-    if (name === 'products' && (status === 'ready' || error))
-      root.querySelector('[data-coming]')?.removeAttribute('data-coming');
+    const coming = (status === 'ready' || error) && COMING[name];
+    if (coming) root.querySelector(coming)?.removeAttribute('data-coming');
     if (status === 'ready') SHOWN[name as keyof SaleReferences]?.(value as readonly unknown[]);
     else if (name === 'customers') fields.customer.tell(error ? 'failed' : 'loading');
     else if (error && name === 'locations') fields.place.tellFailed();

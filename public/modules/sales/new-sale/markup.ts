@@ -90,7 +90,7 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): st
 
 function invoice({ goods, othersGoods }: SaleRights, today: string): string {
   const place = goods
-    ? html`<div id="saleLocationField"></div>`
+    ? html`<div id="saleLocationField" data-coming></div>`
     : othersGoods
       ? html`<p class="note">${inMarkup('Stock items are sold by the owner, a manager or a cashier. Your role can sell services here.')}</p>`
       : '';
