@@ -2,6 +2,7 @@ import { divRound } from '../../../../packages/shared/decimal.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
+import { isBookOpening } from '../../../shared/device-book.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { isEmptyList } from '../../../shared/put-off.ts';
 import { withoutOverrides } from '../../../shared/reading-order.ts';
@@ -34,7 +35,10 @@ export function posPay(values: CounterValues): string[] {
   try {
     total = calc().totalMinor;
   } catch (error) {
-    warnings.push(reasonOf(error, 'The total can’t be worked out. Check the prices and the discount.'));
+    // While the books open, the total comes by itself, and so would this line go: Complete Sale would move under the finger.
+    if (!isBookOpening()) {
+      warnings.push(reasonOf(error, 'The total can’t be worked out. Check the prices and the discount.'));
+    }
   }
   const handed = posTenderMinor();
 
