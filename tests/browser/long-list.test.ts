@@ -31,7 +31,7 @@ const scrollTo = (page: Page, part: number) =>
   page.evaluate(async (share) => {
     const main = document.getElementById('main');
     main?.scrollTo(0, main.scrollHeight * share);
-    for (let frame = 0; frame < 3; frame += 1) await new Promise((resolve) => requestAnimationFrame(resolve));
+    for (let frame = 0; frame < 6; frame += 1) await new Promise((resolve) => requestAnimationFrame(resolve));
     const { top = 0, bottom = 0 } = main?.getBoundingClientRect() ?? {};
     const rows = [...document.querySelectorAll<HTMLElement>('#stkTable [data-edit]')].filter((button) => {
       const place = button.getBoundingClientRect();

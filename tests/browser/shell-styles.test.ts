@@ -18,13 +18,13 @@ test('up to 900 px the menu is a drawer, from the side at which reading starts',
   const turn = (dir: string) => page.locator('#zarlenRoot').evaluate((root, to) => root.setAttribute('dir', to), dir);
 
   await page.setViewportSize({ width: 901, height: 800 });
-  expect(await box()).toMatchObject({ left: 0 });
+  await expect.poll(box).toMatchObject({ left: 0 });
   await page.setViewportSize({ width: 900, height: 800 });
-  expect(await box()).toMatchObject({ right: 0 });
+  await expect.poll(box).toMatchObject({ right: 0 });
   await turn('rtl');
-  expect(await box()).toMatchObject({ left: 900 });
+  await expect.poll(box).toMatchObject({ left: 900 });
   await page.locator('#side').evaluate((side) => side.classList.add('on'));
-  expect(await box()).toMatchObject({ right: 900 });
+  await expect.poll(box).toMatchObject({ right: 900 });
 });
 
 test('a page looks the same to owners, inside the shell, as to staff, and its own sheet holds against both frames', async ({

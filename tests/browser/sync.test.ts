@@ -20,10 +20,13 @@ test('a change on another device arrives by itself, also after an outage of minu
   shop,
 }) => {
   shop.expectError(/net::ERR_|fetching the script|sync failed/i);
-  const till = await shop.open();
-  await opened(till);
+  const first = await shop.open();
+  await opened(first);
+  // A tab of its own: one whose clock stands still may never end, and so never reload.
+  const till = await first.context().newPage();
+  await first.close();
   await till.clock.install();
-  await till.reload();
+  await till.goto('/app.html');
   await opened(till);
   const addElsewhere = (name: string) => shop.owner.post('/customers', { name });
   await addElsewhere('Ayesha');
