@@ -5,7 +5,7 @@ import { focusIfLost, personsPlace } from '../core/persons-place.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { refusalIn, showWrongField } from '../core/wrong-field.ts';
 import { html, icons, isAway, isOffline, safeHtml } from '../core.ts';
-import { endNumbers, enteredIn } from '../services/reviews/entered-fields.ts';
+import { enteredIn } from '../services/reviews/entered-fields.ts';
 import { beginAgain, type KeptForm } from '../services/reviews/kept-form.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -112,7 +112,6 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
     event.preventDefault();
     if (isSending) return;
     problem.hidden = true;
-    endNumbers(form);
     const typed = new FormData(form);
     if (!isOffline()) return submit(typed);
     // Some records refuse what is typed while the server is out of reach.

@@ -1,6 +1,6 @@
 import { toast } from '../../core/toast.ts';
 import { plainNumber } from '../../shared/search-text.ts';
-import { ungrouped } from '../exact-input.ts';
+import { typedNumber, ungrouped } from '../exact-input.ts';
 
 const AMOUNTS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="number"])';
 const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="tel"])';
@@ -22,16 +22,22 @@ export function installNumberKeys(): void {
   document.addEventListener('click', ({ target }) => target !== focused && selectNumber(target), { capture: true });
   // Before whoever reads the field.
   for (const event of ['input', 'compositionend']) document.addEventListener(event, writePlainly, { capture: true });
-  document.addEventListener('change', leaveOutCommas, { capture: true });
-  document.addEventListener('focusout', completeYear, { capture: true });
+  document.addEventListener('change', endNumber, { capture: true });
+  // A number that was written plainly meanwhile has no change to tell.
+  document.addEventListener('focusout', complete, { capture: true });
   // Enter may send the form while the field still has the focus.
-  document.addEventListener('keydown', (event) => event.key === 'Enter' && completeYear(event), { capture: true });
+  document.addEventListener('keydown', (event) => event.key === 'Enter' && complete(event), { capture: true });
 }
 
 function selectNumber(target: EventTarget | null): void {
   if (!(target instanceof HTMLInputElement) || !target.matches(AMOUNTS)) return;
   // Unless the person has marked a part of the number.
   if (target.selectionStart === target.selectionEnd) target.select();
+}
+
+function complete(event: Event): void {
+  endNumber(event);
+  completeYear(event);
 }
 
 function completeYear({ target }: Event): void {
@@ -43,12 +49,17 @@ function completeYear({ target }: Event): void {
 /** An amount that can be read in two ways: where a currency has thousandths, 4,750 may be meant as 4.750. */
 const MAYBE_DECIMAL = /^-?\d{1,3},\d{3}$/;
 
-function leaveOutCommas({ target }: Event): void {
+/** One comma that stands between no thousands. Whether 12,50 is meant as 12.50 or as 1250, nobody can know. */
+const COMMA_AS_POINT = /^\d+,\d+$/;
+
+function endNumber({ target, type }: Event): void {
   if (!(target instanceof HTMLInputElement) || !target.matches('[inputmode="decimal"], .num')) return;
-  const plain = ungrouped(target.value.trim());
-  if (!target.value.includes(',') || plain === target.value) return;
-  if (MAYBE_DECIMAL.test(target.value.trim()) && hasThousandths()) {
-    const typed = target.value.trim();
+  const typed = target.value.trim();
+  const plain = ungrouped(typedNumber(typed)).replace(/^\.(?=\d+$)/, '0.');
+  if (type === 'change' && COMMA_AS_POINT.test(plain))
+    toast(['For {small}, type a point.', { small: plain.replace(',', '.') }], 'warn');
+  if (plain === typed) return;
+  if (MAYBE_DECIMAL.test(typed) && hasThousandths()) {
     toast(
       ['{typed} is read as {plain}. For {small}, type a point.', { typed, plain, small: typed.replace(',', '.') }],
       'warn',

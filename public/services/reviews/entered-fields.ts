@@ -2,7 +2,6 @@ import { element } from '../../core/element.ts';
 import { say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { isOffered } from '../dialogs/narrow-choices.ts';
-import { typedNumber } from '../exact-input.ts';
 
 /** What stood in a field with a name. */
 export interface EnteredField {
@@ -59,14 +58,4 @@ function goneChoice(list: HTMLSelectElement, value: string, name: string): HTMLO
   const isGone = list.matches('[data-records]') && !isOffline();
   // Only shown: the field goes on holding the name as it was.
   return element('option', { value, ...(isGone && { label: say(['{name} (no longer offered)', { name }]) }) }, name);
-}
-
-/** Ends the numbers that somebody has left on the way: "12." is 12. Call it before a form is read, and when a field is left. */
-export function endNumbers(form: HTMLFormElement): void {
-  for (const field of form.querySelectorAll<HTMLInputElement>('input[inputmode="decimal"]')) {
-    const number = typedNumber(field.value);
-    if (!field.value.trim().endsWith('.') || number === field.value) continue;
-    field.value = number;
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-  }
 }

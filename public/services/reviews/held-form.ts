@@ -15,7 +15,7 @@ import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline-commands.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
-import { type EnteredField, endNumbers, enterAgain, enteredIn } from './entered-fields.ts';
+import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
 import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
@@ -286,7 +286,6 @@ export function openHeldForm<Request extends ReviewedRequest>(
     void draft?.keep(enteredIn(sheet));
     view.draw();
   });
-  sheet.addEventListener('change', () => endNumbers(sheet));
   if (record.intent) enterAgain(sheet, record.intent.entered);
   else beginAgain(sheet, draft);
   form.ready?.(sheet);

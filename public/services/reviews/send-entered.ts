@@ -11,7 +11,7 @@ import {
   offlineRoute,
 } from '../offline-commands.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
-import { type EnteredField, endNumbers, enteredIn } from './entered-fields.ts';
+import { type EnteredField, enteredIn } from './entered-fields.ts';
 import type { Entered, FormPlace, HeldForm, HeldRecord, Saved } from './held-form.ts';
 import { readReason } from './held-form-markup.ts';
 import { type ReviewedRequest, type SubmissionResult, sendThrough, submitHeld } from './held-submission.ts';
@@ -56,7 +56,6 @@ export async function sendEntered<Request extends ReviewedRequest>(
   const { place, record, form, name, sheet, draft } = sending;
   const { active } = place;
   const { texts, waits } = form;
-  endNumbers(sheet);
   // Fields that are switched off have no value.
   const typed = new FormData(sheet);
   const entered = enteredIn(sheet);

@@ -34,10 +34,19 @@ test('a copied amount loses the commas between its thousands when its field is l
   expect(left).toEqual(['1250.50', '125000', '12,50']);
 });
 
+test('whoever stops at "12." means 12, and who begins with the point means none before it', () => {
+  for (const event of ['change', 'focusout']) {
+    const left = leftAs('<input inputmode="decimal">', event, ['12.', '1,250.', '.5', '.', 'a.']);
+    expect(left).toEqual(['12', '1250', '0.5', '.', 'a.']);
+  }
+  expect(leftAs('<input>', 'change', ['Co.'])).toEqual(['Co.']);
+});
+
 test.for([
   ['BHD', 3, '4,750', '4,750 is read as 4750. For 4.750, type a point.'],
   ['BHD', 3, '4,750.000', ''],
   ['PKR', 2, '4,750', ''],
+  ['PKR', 2, '1,5', 'For 1.5, type a point.'],
 ] as const)(
   'who types a comma that may be meant as a point hears how it is read: %s',
   ([currency, decimals, typed, told]) => {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { endNumbers, enterAgain, enteredIn } from '../../../public/services/reviews/entered-fields.ts';
+import { enterAgain, enteredIn } from '../../../public/services/reviews/entered-fields.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -16,17 +16,4 @@ test('a form that was left half-entered marks the supplier who was archived mean
   choose('gone', 'Ravi');
   expect([list?.value, list?.selectedOptions[0]?.getAttribute('label')]).toEqual(['gone', 'Ravi (no longer offered)']);
   expect(enteredIn(form)).toMatchObject([{ value: 'gone', label: 'Ravi' }]);
-});
-
-test('whoever stops at "12." means 12, and the form reckons with that', () => {
-  const form = document.createElement('form');
-  form.innerHTML = ['12.', '7.5', '.', 'a.']
-    .map((value) => `<input inputmode="decimal" value="${value}">`)
-    .concat('<input value="Co.">')
-    .join('');
-  const typed = vi.fn();
-  form.addEventListener('input', typed);
-  endNumbers(form);
-  expect([...form.querySelectorAll('input')].map(({ value }) => value)).toEqual(['12', '7.5', '.', 'a.', 'Co.']);
-  expect(typed).toHaveBeenCalledOnce();
 });
