@@ -109,10 +109,10 @@ export async function expModal(
       const day = checked('expense_date', () =>
         writtenDay(text('expense_date'), 'Accounting date is unavailable', 'Accounting date is invalid'),
       );
-      const description = text('description');
-      if (!description) throw new WrongField('description', 'Enter an expense description.');
       const account = accounts.find(({ id }) => id === text('account_id'));
       if (!account) throw new WrongField('account_id', 'Choose what the money was for.');
+      // The account says already what it was for.
+      const description = text('description') || account.name;
       const exact = (name: string) => {
         const amount = decimalString(typedNumber(text(name)));
         return [amount, amountMinor(amount, currency, day)] as const;
@@ -266,15 +266,17 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, i
       <input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${typed}"></label>`);
   const taxRate = html`<label class="f">${inMarkup('Tax rate')}<select name="tax_code">${safeHtml(rateOptions(rates, day))}</select></label>`;
   return html`<div class="grid2">
+      <div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
       <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
       <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, category)}</select></label>
+      ${safeHtml(account)}
     </div>
-    ${safeHtml(account)}
-    <label class="f">${inMarkup('Description *')}
-      <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
-    <div class="grid2">${safeHtml(supplier)}<div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
-      ${safeHtml(taxFields((instruction ? '' : taxRate) + amount('tax_amount', 'Tax amount', '0').markup))}
+    <label class="f">${inMarkup('Description')}
+      <input name="description" maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
+    <div class="grid2">
       <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(SETTLEMENTS, given('payment_method', 'cash'))}</select></label>
+      ${safeHtml(supplier)}
+      ${safeHtml(taxFields((instruction ? '' : taxRate) + amount('tax_amount', 'Tax amount', '0').markup))}
     </div>
     <div data-source>${safeHtml(source)}</div>
     ${safeHtml(instruction ? html`<p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}

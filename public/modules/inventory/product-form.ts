@@ -134,6 +134,11 @@ export function showMargin(form: HTMLFormElement, currency: string): void {
     showProfitStatus(chip, 'Enter prices');
     return;
   }
+  // A cost of 0 is one that nobody knows yet: all of the price would look like profit.
+  if (!/[1-9]/.test(cost)) {
+    showProfitStatus(chip, 'Margin unavailable');
+    return;
+  }
   try {
     const preview = inventoryProfit({ cost, price, overhead: '0', batch: '1' }, currency);
     show(fmt.money(preview.profit), preview.margin, preview.markup);

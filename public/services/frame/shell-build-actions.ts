@@ -44,8 +44,8 @@ const MORE_ACTIONS: readonly (Tile & {
   { label: 'New Account', icon: icons.book, form: 'account' },
   { label: 'Stock item', icon: icons.box, form: 'item', need: 'stock', noAccountant: true },
   { label: 'Value stock', icon: icons.scale, form: 'itemcost', noAccountant: true },
-  { label: 'Fixed Asset', icon: icons.archive, form: 'asset', noAccountant: true },
-  { label: 'Employee', icon: icons.users, form: 'employee', noAccountant: true },
+  { label: 'Fixed Asset', icon: icons.archive, form: 'asset', need: 'assets', noAccountant: true },
+  { label: 'Employee', icon: icons.users, form: 'employee', need: 'employees', noAccountant: true },
 ];
 
 const buildActionsModule = shellFunctionModule(
@@ -86,6 +86,9 @@ function needsOf({ S, merchantHasModule, moduleIsEnabled }: BuildActionsNeeds) {
     stock,
     grn: moduleIsEnabled('purchasing') && S.biz !== 'service' && (S.biz === 'retail' || S.grn),
     gdn: stock && S.gdn,
+    // What nobody could open again, and no month's run would count, isn't entered.
+    assets: moduleIsEnabled('advanced-accounting'),
+    employees: moduleIsEnabled('payroll'),
   };
 }
 

@@ -67,8 +67,7 @@ export function installAssetForms(shell: Shell): object {
         ...marksOfNew(shell),
       });
       return finishSave(shell, {
-        // The register is a page of a module that may be off.
-        page: shell.moduleIsEnabled('advanced-accounting') ? 'assets' : undefined,
+        page: 'assets',
         message: ['{name} added to the register', { name }],
       });
     },
