@@ -91,13 +91,8 @@ export async function openMoneyOpenings(place: Place, changed: () => unknown): P
 }
 
 const BEGAN = 'What did you have when you began?';
-/** Where what was counted wrongly belongs, by the words of the layout. */
-const COUNTED = {
-  simple:
-    'Did you count the drawer today, and it doesn’t agree? Don’t change this. Write what is missing under "Money out", "Other payment", and what is too much under "Money in", "Other income".',
-  professional:
-    'Did you count the drawer today, and it doesn’t agree? Don’t change this. Press “+”, and write what is missing under “Paid money”, and what is too much under “Received money”.',
-};
+const COUNTED =
+  'Did you count the drawer today, and it doesn’t agree? Don’t change this. Write what is missing as an expense, and what is too much as other income.';
 const NOT_TODAY =
   'With that, there would be less than nothing in the drawer today. Write what lay there on the first day, not what you count now.';
 const FOREIGN = 'Accounts in another currency than {currency} aren’t asked for here.';
@@ -182,7 +177,7 @@ function todayMarkup(accounts: readonly Money[], currency: string): string {
 
 /** Where something else is asked, too, it is folded away: nobody shall take one question for the other. */
 function beganMarkup(accounts: readonly Money[], currency: string, isAlone: boolean): string {
-  const fields = html`<p class="hint">${inMarkup(COUNTED[globalThis.ZarlenInterfaceMode?.effective() ?? 'professional'])}</p>${safeHtml(accounts.map((one) => fieldMarkup(one, currency)).join(''))}`;
+  const fields = html`<p class="hint">${inMarkup(COUNTED)}</p>${safeHtml(accounts.map((one) => fieldMarkup(one, currency)).join(''))}`;
   return isAlone
     ? fields
     : html`<details class="card"><summary>${inMarkup(BEGAN)}</summary>${safeHtml(fields)}</details>`;

@@ -208,6 +208,15 @@ test('nobody is entered twice without a question', async () => {
   await save();
   expect(shell.D.customers).toHaveLength(2);
   expect(await enter({ name: 'Bilal Khan', phone: '0333-1234567' })).toBe(3);
+
+  // Nor does an edit give somebody the telephone of another one.
+  shell.openEditor('customer', 'CUST-003');
+  write({ phone: '+92 300 1234567' });
+  await save();
+  expect([said(), shell.D.customers[2]?.p]).toEqual([expect.stringContaining('already'), '0333-1234567']);
+  field('isOther')?.click();
+  await save();
+  expect(shell.D.customers[2]?.p).toBe('+92 300 1234567');
 });
 
 test('a new name follows into the own documents of a party, and into nobody else’s', async () => {
