@@ -30,10 +30,10 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   const field = (name: string) => form.locator(`[name="${name}"]`);
   expect(await field('account_id').locator('option:checked').textContent()).toContain('Rent');
   await form.getByRole('button', { name: 'Add Expense' }).click();
-  await field('description').locator('..').getByRole('alert').getByText('Fill this in.').waitFor();
-  await field('description').fill('March');
-  expect(await form.getByText('Fill this in.').count()).toBe(1);
+  await field('amount').locator('..').getByRole('alert').getByText('Fill this in.').waitFor();
   await field('amount').fill('1250.50');
+  expect(await form.getByText('Fill this in.').count(), 'the account says what it was for').toBe(0);
+  await field('description').fill('March');
   expect(await field('tax_amount').inputValue(), 'most receipts bear no tax').toBe('0.00');
   await field('tax_code').selectOption('LOW');
   await field('expense_date').focus();
