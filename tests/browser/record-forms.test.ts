@@ -73,6 +73,8 @@ async function ledger({ owner }: Shop): Promise<Record<string, number>> {
 test('records are entered offline, and reach the server with what they post', async ({ shop }) => {
   // The line is cut while the device may still be asking for news.
   shop.expectError(/Failed to fetch/);
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['advanced-accounting', 'payroll'] });
   const page = await openDevice(shop);
   await page.context().setOffline(true);
   await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
@@ -88,8 +90,6 @@ test('records are entered offline, and reach the server with what they post', as
   await enter(page, 'account', { sub: 'Bank & Cash', name: 'Petty Cash' });
   await toast(page, 'Asset account 1020 created');
 
-  const { owner } = shop;
-  await owner.post('/modules/enable', { modules: ['advanced-accounting', 'payroll'] });
   await page.context().setOffline(false);
   // The last to go up.
   await expect.poll(() => owner.get('/employees'), UPLOAD).toMatchObject([{ employee_no: 'EMP-001', name: 'Sana' }]);
