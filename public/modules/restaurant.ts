@@ -114,7 +114,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
         ? ['Nothing to cook', 'An order is here as soon as somebody sends it to the kitchen.']
         : ['No orders yet', 'Take the first one with the button above.'],
       cardOf(order) {
-        const { title, status, table_name: table, created_at: taken, terms } = order;
+        const { title, status, billing_status: sale, table_name: table, created_at: taken, terms } = order;
         const step = isOffline() ? undefined : stepOf(order);
         return {
           title,
@@ -122,7 +122,7 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
             [
               namesTable(title, table) ? '' : seatOf(table),
               (isOfToday(taken) ? fmt.time : fmt.moment)(taken),
-              stateBadge(status),
+              stateBadge(status, sale),
             ],
             ...(terms ?? []).map(({ name, quantity, preparation_note: note }) => [`${quantity} × ${name}`, note]),
           ],

@@ -36,6 +36,10 @@ export function isOrderStatus(value: unknown): value is OrderStatus {
   return ORDER_STATUSES.some((status) => status === value);
 }
 
+/** Whether an order was paid, and its sale taken back since. It can be paid anew. */
+export const isTakenBack = (status: unknown, saleStatus: unknown): boolean =>
+  status === 'settled' && saleStatus === 'void';
+
 /** What follows the table's name in the title of an order: nothing, or a round such as " · 2". Undefined for other titles. */
 export function afterTable(title: string, table: unknown): string | undefined {
   if (title === table) return '';

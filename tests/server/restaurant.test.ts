@@ -152,6 +152,15 @@ test('an order is paid as it was reviewed, into an open till, by whom the till i
   expect(await cashier.get('/cashier-sessions/current')).toMatchObject({ bank_minor: '0' });
   expect(await owner.get(`/orders/${id}`)).toMatchObject({ status: 'settled', settlement: { status: 'void' } });
   await expect(settle({ session_id: next })).rejects.toMatchObject({ status: 409 });
+
+  // The guests had paid in cash: the order is paid again, once.
+  expect(await owner.get('/orders')).toMatchObject([{ id, status: 'settled', billing_status: 'void' }]);
+  const anew = payment(next, { expected_version: 6 });
+  const paid = await done(cashier, `/orders/${id}/settle`, anew);
+  expect(await done(cashier, `/orders/${id}/settle`, anew), 'asked again').toEqual(paid);
+  await expect(settle({ session_id: next, expected_version: 7 })).rejects.toMatchObject({ status: 409 });
+  expect(await cashier.get('/cashier-sessions/current')).toMatchObject({ cash_minor: '120125', bank_minor: '0' });
+  expect(await owner.get(`/orders/${id}`)).toMatchObject({ status: 'settled', settlement: { status: 'posted' } });
 });
 
 test('one order a table, each step once, and nothing from the menu of yesterday', async ({ server }) => {

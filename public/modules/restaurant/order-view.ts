@@ -10,6 +10,7 @@ import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
+import { isTakenBack } from '../../shared/restaurant-orders.ts';
 import { isCheckoutOpen, openCheckout } from './checkout.ts';
 import { readFreeTables } from './order-fields.ts';
 import { openNewOrder } from './order-form.ts';
@@ -88,12 +89,13 @@ export async function openOrder(
       () => savedSalePapers(dialog, { id: sale, number, noun: 'receipt' }).print('thermal'),
     ]);
   }
+  if (isTakenBack(status, posted) && may('pos.use')) offers.push(['settle', 'Take payment', openCheckout]);
 
   const isServed = isOpen && order.table_id && mayMove && keepMore;
   const offered = isOffline() ? offers.filter(([name]) => isServed && name === 'more') : offers;
   const { close } = openRecordView(dialog, {
     title: ['{name}', { name: order.title }],
-    state: stateBadge(status),
+    state: stateBadge(status, posted),
     draw: (body) => drawOrder(body, order),
     buttons: offered.map(([name, label]) => actionButton(name, label, { isMain: !ASIDE.includes(name) })).join(''),
     actions: {

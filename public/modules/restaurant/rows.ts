@@ -16,7 +16,7 @@ import {
   recordOf,
 } from '../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
-import { afterTable, isOrderStatus, type OrderStatus } from '../../shared/restaurant-orders.ts';
+import { afterTable, isOrderStatus, isTakenBack, type OrderStatus } from '../../shared/restaurant-orders.ts';
 
 /** How the pages of a restaurant read the server's answers. */
 
@@ -55,10 +55,11 @@ export type MenuItem = ReturnType<typeof readMenu>[number];
 const dish = recordOf({ name, quantity: name, preparation_note: text }, NO_RECORDS);
 const dishes = (answer: unknown) => must(isList, NO_RECORDS)(answer).map(dish);
 
-/** Copies that a device kept from an earlier release lack the dishes. */
+/** Copies that a device kept from an earlier release lack the dishes, and what became of the sale. */
 export const readOrders = rowsOf({
   title: name,
   status: must(isOrderStatus, NO_RECORDS),
+  billing_status: text,
   table_name: text,
   created_at: text,
   terms: optional(dishes),
@@ -124,8 +125,9 @@ const STATES: Readonly<Record<OrderStatus, readonly [word: string, tone: BadgeTo
 
 export const stateWord = (status: OrderStatus) => STATES[status][0];
 
-export function stateBadge(status: OrderStatus): TrustedMarkup {
-  const [word, tone] = STATES[status];
+/** `saleStatus`: that of the sale as which the order was paid. */
+export function stateBadge(status: OrderStatus, saleStatus?: string | null): TrustedMarkup {
+  const [word, tone] = isTakenBack(status, saleStatus) ? (['Reversed', 'warn'] as const) : STATES[status];
   return badge(word, tone);
 }
 

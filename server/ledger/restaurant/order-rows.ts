@@ -32,7 +32,7 @@ export const join = 'LEFT JOIN server_dining_tables t ON t.id = r.table_id';
 const tellRow =
   () =>
   (row: SqlRow): ReadAs<OrderRow> => ({
-    ...tell(row, 'id version title table_name status created_at net_minor'),
+    ...tell(row, 'id version title table_name status billing_status created_at net_minor'),
     terms: termsOf(row).map(({ name, quantity, preparation_note }) => ({ name, quantity, preparation_note })),
   });
 
@@ -40,7 +40,8 @@ const tellRow =
 export const ORDERS = listOf(
   'server_restaurant_orders',
   {
-    columns,
+    columns: `${columns}, (SELECT i.status FROM server_billings b JOIN sales i ON i.id = b.sale_id
+      WHERE b.kind = '${ORDER}' AND b.source_id = r.id ORDER BY b.rowid DESC LIMIT 1) AS billing_status`,
     join,
     search: ['r.title', 't.name'],
     filters: { status: [oneOf(...ORDER_STATUSES), 'r.status = ?'] },

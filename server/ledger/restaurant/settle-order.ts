@@ -1,5 +1,5 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { netMinor } from '../../../public/shared/restaurant-orders.ts';
+import { isTakenBack, netMinor } from '../../../public/shared/restaurant-orders.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
@@ -30,15 +30,19 @@ interface Payment {
   readonly paid_offline?: boolean | undefined;
 }
 
-/** Bills a served order as one sale that is paid at once. */
+/** Bills a served order as one sale that is paid at once. Once that was taken back, the order can be paid anew. */
 export function settleOrder(call: Call, id: string, payment: Payment) {
-  const { status, session_id: till, title } = findOrder(call, id);
-  if (status === 'settled' && till !== payment.session_id) {
-    refuse(409, 'ALREADY_BILLED', ['{name} is paid already. Take no money for it again.', { name: String(title) }]);
+  const present = findOrder(call, id);
+  const takenBack = billingsOf(call, sourceOf(present)).filter((sale) => sale.status === 'void');
+  const isOwed = present.status === 'served' || isTakenBack(present.status, present.billing_status);
+  if (present.status === 'settled' && !isOwed && present.session_id !== payment.session_id) {
+    const name = String(present.title);
+    refuse(409, 'ALREADY_BILLED', ['{name} is paid already. Take no money for it again.', { name }]);
   }
-  if (!askedBefore(call, `payment of ${id}`, payment)) {
+  const asked = [`payment of ${id}`, ...takenBack.map((sale) => sale.id)].join(' after ');
+  if (!askedBefore(call, asked, payment)) {
     const order = latestOrder(call, id, payment.expected_version);
-    if (order.status !== 'served') refuse(409, 'ORDER_NOT_SERVED', 'Mark the order served before taking payment.');
+    if (!isOwed) refuse(409, 'ORDER_NOT_SERVED', 'Mark the order served before taking payment.');
     if (order.net_minor === 0) refuse(409, 'ORDER_FREE', FREE);
     needSession(call, payment.session_id);
     payOrder(call, order, payment);
