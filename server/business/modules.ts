@@ -23,8 +23,9 @@ export function chooseModules(call: Call, ids: readonly string[]): string[] {
   const { book, tenant } = call;
   const before = enabledModules(book);
   const after = withDependencies(ids);
-  if (before.includes(PHARMACY) && !after.includes(PHARMACY) && sellsMedicines(book)) {
-    refuse(409, 'MODULE_NEEDED', HAS_MEDICINES);
+  for (const id of before) {
+    const reason = !after.includes(id) && whyInUse(book, id);
+    if (reason) refuse(409, 'MODULE_NEEDED', reason);
   }
   book.run('DELETE FROM server_modules');
   for (const id of after) book.run('INSERT INTO server_modules VALUES (?)', [id]);
@@ -77,22 +78,29 @@ export function listModules(book: SqliteLike, maySwitch: boolean): ModuleRow[] {
 
 function whyNotOff(book: SqliteLike, module: ModuleRecord, enabled: readonly string[]): string {
   if (module === CORE) return 'Every business needs it.';
-  if (module.id === PHARMACY && sellsMedicines(book)) return HAS_MEDICINES;
+  const inUse = whyInUse(book, module.id);
+  if (inUse) return inUse;
   const users = MODULES.filter(({ id, dependencies }) => enabled.includes(id) && dependencies.includes(module.id));
   return users.length > 0 ? `Needed by ${users.map(({ name }) => name).join(', ')}. Turn that off first.` : '';
 }
 
-const PHARMACY = 'pharmacy';
-const HAS_MEDICINES = 'Medicines are registered. Archive them first.';
-
-/**
- * Whether the business has medicines on its list. Without the module devices would sell them past their lots, and the server
- * could take none of these sales.
- */
-const sellsMedicines = (book: SqliteLike): boolean =>
-  book.get(
+/** What must be settled before a module goes: nobody would find it any more. */
+const IN_USE: Readonly<Record<string, readonly [query: string, reason: string]>> = {
+  // Without the module devices would sell medicines past their lots, and the server could take none of these sales.
+  pharmacy: [
     'SELECT 1 FROM server_regulated_products r JOIN products p ON p.id = r.product_id WHERE p.active = 1 LIMIT 1',
-  ) !== undefined;
+    'Medicines are registered. Archive them first.',
+  ],
+  restaurant: [
+    "SELECT 1 FROM server_restaurant_orders WHERE status NOT IN ('settled', 'cancelled') LIMIT 1",
+    'Guests have orders that are still open. Take their payment, or cancel them first.',
+  ],
+};
+
+function whyInUse(book: SqliteLike, id: string): string {
+  const [query, reason] = IN_USE[id] ?? [];
+  return query && reason && book.get(query) ? reason : '';
+}
 
 function withDependencies(ids: readonly string[]): string[] {
   const all = new Set([CORE.id, ...ids]);

@@ -168,6 +168,8 @@ test('one order a table, each step once, and nothing from the menu of yesterday'
   const [first = '', second = ''] = tables;
   const { id } = await done(waiter, '/orders', lunch(menu, first));
   await expect(waiter.post('/orders', lunch(menu, first))).rejects.toMatchObject({ code: 'TABLE_OCCUPIED' });
+  const other = { business_type: 'retail', modules: ['inventory', 'pos'] };
+  await expect(owner.post('/onboarding', other), 'while they eat').rejects.toMatchObject({ code: 'MODULE_NEEDED' });
   const named = { id: randomUUID(), ...lunch(menu) };
   expect(await done(waiter, '/orders', named), 'asked again').toEqual(await done(waiter, '/orders', named));
   const archiving = { expected_version: 1, reason: 'Broken' };

@@ -49,7 +49,8 @@ const PHARMACY = 'Medicines that are sold without a prescription, with their lot
 
 const render: BusinessCapabilities['render'] = (host, rows, types, applyPreset, advisor) => {
   const nameOf = (id: string) => rows.find((row) => row.id === id)?.name ?? id;
-  const presets = Array.isArray(types) && applyPreset ? presetSection(rows, types, applyPreset) : undefined;
+  const presets =
+    Array.isArray(types) && applyPreset ? presetSection(rows, types, applyPreset, advisor?.currentType()) : undefined;
   const advice = advisor?.loadChart ? adviceSection(advisor, presets) : undefined;
 
   const search = element('input', {

@@ -61,6 +61,16 @@ test('without a type of business no starting set can be applied: it would switch
   expect(apply.mock.calls).toEqual([['retail', ['inventory']]]);
 });
 
+test('the starting sets begin with what the business is and uses: applied as they stand, they change nothing', () => {
+  const types = ['retail', 'restaurant', 'salon'].map((id) => ({ id, label: id, recommends: ['inventory'] }));
+  const apply = vi.fn();
+  const options = { currentType: () => 'restaurant', loadChart: vi.fn(), addAccount: vi.fn(), canAdd: () => true };
+  render(host, [...MODULES, module('restaurant', { enabled: true })], types, apply, options);
+  expect([...(find('select')?.children ?? [])].map(({ textContent }) => textContent)).toEqual(['retail', 'restaurant']);
+  button('Apply selected tools')?.click();
+  expect(apply.mock.calls).toEqual([['restaurant', ['inventory', 'restaurant']]]);
+});
+
 test('a restaurant starts from the set of a shop, with its own tools', async () => {
   const types = [
     { id: 'retail', label: 'Retail shop', recommends: ['inventory'] },

@@ -19,8 +19,9 @@ export function presetSection(
   modules: readonly ModuleRow[],
   types: readonly BusinessType[],
   apply: ApplyPreset,
+  currentType?: string | null,
 ): Presets {
-  const offered = types.filter(({ id }) => OFFERED.includes(id));
+  const offered = types.filter(({ id }) => OFFERED.includes(id) || id === currentType);
   const choice = element('select', { 'aria-label': 'Business preset' });
   choice.append(...offered.map(({ id, label }) => element('option', { value: id, 'data-i18n': label }, label)));
   const boxes = modules.filter(({ core }) => !core).map(boxFor);
@@ -52,7 +53,8 @@ export function presetSection(
     for (const { box } of boxes) box.checked = recommended.includes(box.value);
   }
   choice.addEventListener('change', () => tickRecommended());
-  tickRecommended();
+  // Whoever applies the form as it stands changes nothing.
+  if (offered.some(({ id }) => id === currentType)) choice.value = String(currentType);
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     const chosen = boxes.filter(({ box }) => box.checked && !box.disabled).map(({ box }) => box.value);
@@ -76,6 +78,7 @@ export function presetSection(
 
 function boxFor({ id, name, enabled, can_enable }: ModuleRow) {
   const box = element('input', { type: 'checkbox', value: id });
+  box.checked = enabled;
   box.disabled = can_enable === false && !enabled;
   return { box, label: element('label', { class: 'check' }, box, element('span', {}, name)) };
 }
