@@ -115,7 +115,11 @@ async function readList(page: Page): Promise<Listed<Schedule>> {
     const { rows, executed } = readSchedules(await page.get('/recurring'));
     // An old answer tells of what was posted long ago.
     if (executed > 0 && !isCopy) {
-      page.toast(['{count} entries that were due are written down', { count: executed }]);
+      page.toast(
+        executed === 1
+          ? 'An entry that was due is written down'
+          : ['{count} entries that were due are written down', { count: executed }],
+      );
     }
     // One that can't be added up would make the total wrong.
     commitmentOf(rows);

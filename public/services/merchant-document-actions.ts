@@ -11,6 +11,7 @@ import { reasonOf } from '../shared/reason-of.ts';
 import { deliverPdf, documentLease, documentPlatform } from './document-delivery.ts';
 import { issueDocument } from './papers/issue-document.ts';
 import { type DocumentIdentity, withPdfIdentity } from './papers/letterhead.ts';
+import { statementFile } from './papers/party-statement.ts';
 import { printAccountingDocumentModel } from './papers/print-statement.ts';
 import { reviewedDocumentIdentity } from './papers/reviewed-letterhead.ts';
 import { isDay, writtenCell, writtenDay } from './papers/written-document.ts';
@@ -154,8 +155,10 @@ export function reviewedDocumentBody(model: DocumentContent): string {
 const lookOf = (cell: unknown) => (isDay(String(cell)) ? 'nowrap' : '');
 
 /** Of an Urdu title its number is left. */
-const fileName = ({ title, date = '' }: DocumentContent) =>
-  `${`${title}_${date}`.replace(/[^\w-]/g, '_').replace(/^_+/, '')}.pdf`;
+const fileName = ({ kind, party, title, date = '' }: DocumentContent) =>
+  kind === 'statement' && party
+    ? statementFile(party, date)
+    : `${`${title}_${date}`.replace(/[^\w-]/g, '_').replace(/^_+/, '')}.pdf`;
 
 function mustBe(active: boolean): void {
   if (!active) throw new Error('The document has changed; review it again before printing.');

@@ -30,7 +30,7 @@ test('a statement closes with what the server says is owed, and leaves as a PDF 
   const closing = page.locator('[data-statement-closing]');
   const download = async () => {
     const [file] = await Promise.all([page.waitForEvent('download'), press(page, 'Download PDF')]);
-    expect(file.suggestedFilename()).toBe(`statement-${id}.pdf`);
+    expect(file.suggestedFilename()).toMatch(/^statement-\p{L}[\p{L}-]*-\d{4}-\d\d-\d\d\.pdf$/u);
     return (await buffer(await file.createReadStream())).subarray(0, 5).toString();
   };
   await press(page, 'Statement');

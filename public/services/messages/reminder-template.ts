@@ -76,7 +76,7 @@ export const buildMessage: ReminderTemplate['build'] = (model, kind, translate, 
     name,
     business: business?.trim() ? translate(' with ') + business.trim() : '',
     currency,
-    amount,
+    amount: inGroups(amount),
     asOf,
     ...ownValues(model, kind, dayOf),
   };
@@ -93,6 +93,9 @@ export const buildMessage: ReminderTemplate['build'] = (model, kind, translate, 
   return lines.join('');
 };
 
+/** "8980.00" as "8,980.00" */
+const inGroups = (amount: string): string => amount.replace(/(?<!\.\d*)\d(?=(?:\d{3})+(?:\.|$))/g, '$&,');
+
 function ownValues(
   model: ReminderTemplateModel,
   kind: MessageKind,
@@ -101,7 +104,7 @@ function ownValues(
   if (kind === 'overdue') {
     const overdue = amountAsked(model, kind);
     reminderAmount(overdue, model.currency);
-    return { overdue };
+    return { overdue: inGroups(overdue) };
   }
   if (kind !== 'confirmation') return {};
   const { reference, status, date } = model;

@@ -3,13 +3,18 @@ import { say } from '../../core/phrases.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 
 export const STATEMENT_WORDS = {
-  customer: { title: 'Customer statement', column: 'Receivable', balance: 'Receivable balance' },
+  // The customer reads it: what the shop is still to receive is what they have left to pay.
+  customer: { title: 'Customer statement', column: 'Balance', balance: 'Balance due' },
   supplier: { title: 'Supplier statement', column: 'Payable', balance: 'Payable balance' },
 } as const;
 
 /** What a customer owes after a posting, or what the business owes a supplier. The book has debits less credits. */
 export const owedAfter = (isSupplier: boolean, balanceMinor: number): number =>
   isSupplier && balanceMinor !== 0 ? -balanceMinor : balanceMinor;
+
+/** The file's name says whose statement it is, in any script, and of which day. */
+export const statementFile = (party: string, day: string): string =>
+  `statement-${party.replace(/[^\p{L}\p{M}\p{N}]+/gu, '-').replace(/^-|-$/g, '')}-${day}.pdf`;
 
 /** What posted a line. An opening balance has words for a number. */
 export const statementReference = (reference: string | null | undefined): string =>

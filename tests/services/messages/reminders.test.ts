@@ -99,7 +99,7 @@ test('a message asks for one amount, and its lines on how to pay name the same',
   expect(write('friendly')).toContain('Amount: PKR 1,500.00');
   expect(write('statement')).not.toContain('How to pay');
   expect(write('confirmation', { business: ' ', references: [] })).toBe(
-    `Payment recorded for Ayesha {amount}: PKR 1500.00 on ${fmt.date('2026-03-09')}. Reference: RCP-1. Contact us if anything needs clarification.`,
+    `Payment recorded for Ayesha {amount}: PKR 1,500.00 on ${fmt.date('2026-03-09')}. Reference: RCP-1. Contact us if anything needs clarification.`,
   );
 });
 

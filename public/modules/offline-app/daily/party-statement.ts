@@ -9,6 +9,7 @@ import {
   owedAfter,
   partyStatementContent,
   STATEMENT_WORDS,
+  statementFile,
 } from '../../../services/papers/party-statement.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
@@ -16,7 +17,7 @@ import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
 import { entryLink, noteMarkup } from './party-markup.ts';
-import { fileNumber, type PaperWay } from './party-papers.ts';
+import type { PaperWay } from './party-papers.ts';
 import { recipientOf } from './reminder-review.ts';
 
 /** Everything that was posted for a customer or supplier, from the books on this device. */
@@ -137,7 +138,7 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
           isSupplier: statement.isSupplier,
           amount: shell.majorOf,
         });
-        return { content, fileName: `statement-${fileNumber(uid)}.pdf` };
+        return { content, fileName: statementFile(party, shell.isoToday()) };
       },
       failed: way === 'print' ? 'Print unavailable: {reason}' : 'Statement PDF unavailable: {reason}',
       changed: 'Statement PDF not downloaded: it changed while the PDF was being prepared. Download it again.',
