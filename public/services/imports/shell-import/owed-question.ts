@@ -25,14 +25,14 @@ export function owedQuestion(kind: string, rows: readonly (readonly string[])[])
       const isOwedToUs = (kind === 'customers') === (isUsual !== isOther);
       return html`<span>${inMarkup(whoOwes(row, amount, isOwedToUs))}</span>`;
     });
-    return html`<label class="check">
+    return html`<p><label class="check">
       <input type="radio" name="owed" value="${isOther ? 'other' : 'usual'}" required>
       <span>${safeHtml(said.join('<br>'))}</span>
-    </label>`;
+    </label></p>`;
   };
   return html`<fieldset>
     <legend>${inMarkup('Who owes whom in this list?')}</legend>
-    ${safeHtml(choice(true))} ${safeHtml(choice(false))}
+    ${safeHtml(choice(!other))} ${safeHtml(choice(Boolean(other)))}
   </fieldset>`;
 }
 
