@@ -291,16 +291,21 @@ test('a device whose book a later release has opened gets it anew once the serve
   await page.context().setOffline(true);
   const unsent = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
   await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), unsent);
-  await page.evaluate(async () => {
-    const book = ZarlenDB?.db;
-    book?.exec("INSERT INTO local_schema_version SELECT MAX(version) + 1, 'later', '' FROM local_schema_version");
-    await Promise.all([book?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
-  });
+  const openByLater = () =>
+    page.evaluate(async () => {
+      const book = ZarlenDB?.db;
+      book?.exec("INSERT INTO local_schema_version SELECT MAX(version) + 1, 'later', '' FROM local_schema_version");
+      await Promise.all([book?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
+    });
+  const reload = async () => {
+    await page.reload();
+    await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill(PIN);
+    await page.keyboard.press('Enter');
+  };
+  await openByLater();
   await page.route('**/api/sync/push', (route) => route.abort());
   await page.context().setOffline(false);
-  await page.reload();
-  await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill(PIN);
-  await page.keyboard.press('Enter');
+  await reload();
 
   await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery(page).waitFor({ state: 'hidden' });
@@ -309,4 +314,11 @@ test('a device whose book a later release has opened gets it anew once the serve
     .toEqual([expect.stringContaining('1 × Rice')]);
   expect(await page.evaluate(() => ZarlenDB?.db?.get('SELECT COUNT(*) AS sales FROM sales'))).toEqual({ sales: 0 });
   expect(await shop.owner.get('/sales')).toEqual([]);
+
+  // Somebody rebuilt it in a page of the later release: that was decided once.
+  await openByLater();
+  await reload();
+  await recovery(page).waitFor();
+  await recovery(page).waitFor({ state: 'hidden' });
+  expect(await page.locator('#keptList li').allTextContents()).toHaveLength(1);
 });

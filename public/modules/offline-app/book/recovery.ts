@@ -81,6 +81,20 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     }
   }
 
+  /**
+   * Whoever rebuilt the device in a page of a later release has a book that the server's own release can't open. They have decided
+   * already, so it is made once more without another tap.
+   */
+  async function goOnRebuilding(): Promise<void> {
+    if (globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'failed') return;
+    const owner = businessOwner();
+    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+    const last = fieldsOf(tenantId && platform.storage.local.readJson(businessKey(businessKeys.rebuild, tenantId)));
+    if (!last.done_at || last.epoch !== (await globalThis.ZarlenUploader?.serverEpoch())) return;
+    const button = $<HTMLButtonElement>('#recoveryRebuild');
+    if (button && !button.disabled && owner.holds()) await rebuild(button);
+  }
+
   async function downloadKeptRecords(write: (text: string) => void): Promise<void> {
     const service = globalThis.ZarlenDeviceRebuild;
     if (!service) return;
@@ -164,6 +178,7 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     $('#recoveryStatus')?.replaceChildren();
     // The staff goes on selling meanwhile.
     void globalThis.ZarlenDeviceRebuild?.tellNumbers().catch(() => {});
+    void goOnRebuilding().catch(() => {});
   });
   listen(platform.page, 'zarlen:sync-epoch-restored', keptRecordsUI);
   listen(platform.page, 'zarlen:book-ready', keptRecordsUI);
