@@ -151,7 +151,8 @@ export async function awaitCopy({ businesses, tenant, isGone }: Pick<Call, 'busi
   for (let lastSeen = began; ; await setTimeout(250)) {
     const { book } = businesses.openBusiness(tenant.id);
     const copy = await openCopy({ book }, path);
-    const { length } = book.get('SELECT MAX(seq) - MIN(seq) AS length FROM server_feed') ?? {};
+    const { length } =
+      book.get('SELECT (SELECT MAX(seq) FROM server_feed) - (SELECT MIN(seq) FROM server_feed) AS length') ?? {};
     if (copy || Number(length) < COPY_AFTER) return copy;
     const now = performance.now();
     if (existsSync(workplaceOf(path))) lastSeen = now;
