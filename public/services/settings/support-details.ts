@@ -8,13 +8,9 @@ import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 import { installPerformanceLog } from '../api/performance-log.ts';
 import { type DocumentLease, documentLease, documentPlatform } from '../document-delivery.ts';
 import { ownedViewModal } from '../view-workflow.ts';
+import { documents } from './help-link.ts';
 import { deliverSupportReport } from './support-delivery.ts';
 import { buildSupportReport, type SupportReport } from './support-report.ts';
-
-/** What can be read beside the application in this release. The build names it. */
-declare const WEBSITE_DOCUMENTS: readonly string[] | undefined;
-
-const documents = typeof WEBSITE_DOCUMENTS === 'undefined' ? [] : WEBSITE_DOCUMENTS;
 
 const DOCUMENTS = [
   ['terms.html', 'Read the terms'],

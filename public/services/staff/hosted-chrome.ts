@@ -15,6 +15,7 @@ import { holdsDraft, losesDraft } from '../live-sale-review.ts';
 import { searchDestination } from '../search-destination.ts';
 import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
 import { openOwnPassword } from '../session/own-password.ts';
+import { helpLink } from '../settings/help-link.ts';
 import { enterPage } from '../shell-accessibility/pages.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
@@ -54,7 +55,7 @@ export function buildNav(): void {
     );
   // In the middle of however many a role has.
   if (bottomLinks.length > 0) bottomLinks.splice(Math.max(1, bottomLinks.length >> 1), 0, CREATE_SLOT);
-  fill(side, sideLinks.join(''));
+  fill(side, sideLinks.join('') + helpLink('nav-item'));
   const create = hosted('fab');
   fill(bottom, bottomLinks.join(''));
   // Floating over the page, it would hide what stands there.

@@ -2,6 +2,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { chooseInterface } from '../../../services/frame/shell-workspace/interface-choice.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
+import { helpLink } from '../../../services/settings/help-link.ts';
 import { card, choice, section } from '../../../services/shell-assets/parts.ts';
 import type { InterfaceModeName } from '../../../shared/interface-mode.ts';
 import { administers, keepsBooks, owns } from '../../../shared/roles.ts';
@@ -99,7 +100,7 @@ export function installMoreScreen(shell: Shell): MoreScreenFunctions {
     const groups = GROUPS.map((group) => groupMarkup(group, role)).join('');
     host.innerHTML = shell.callIfThere('phoneSimple')
       ? simpleMoreHtml(shell)
-      : card(choicesMarkup()) + groups + html`<p class="daily-note">${inMarkup(lock)}</p>`;
+      : card(choicesMarkup()) + groups + html`<p class="daily-note">${inMarkup(lock)}</p>` + helpLink('btn');
     const i18n = globalThis.ZarlenI18n;
     if (i18n) $('#dailyLanguage')?.replaceChildren(...languageChoices(i18n));
   }

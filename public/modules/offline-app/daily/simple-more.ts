@@ -1,5 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { helpLink } from '../../../services/settings/help-link.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import { PAGES, TRADE_PAGES } from '../../../shared/pages.ts';
@@ -28,7 +29,8 @@ export function simpleMoreHtml(shell: Shell): string {
     administers(role) && simpleRow('Settings', icons.cog, 'settings'),
     simpleRow('Lock app', icons.lock, '', '', 'lock-app'),
   ];
-  return listMarkup([...trade, ...work]) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone);
+  const help = helpLink('btn');
+  return listMarkup([...trade, ...work]) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone) + help;
 }
 
 /** The pages of the business's trade that the person may open. */

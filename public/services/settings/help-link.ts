@@ -1,0 +1,16 @@
+import { html } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
+
+/** What can be read beside the application in this release. The build names it. */
+declare const WEBSITE_DOCUMENTS: readonly string[] | undefined;
+
+export const documents = typeof WEBSITE_DOCUMENTS === 'undefined' ? [] : WEBSITE_DOCUMENTS;
+
+const IN_URDU = '/guides/ur/free-pos-and-accounting-app-for-pakistani-shops.html';
+
+/** A way to the help, in a window of its own: nobody loses a bill over it. Empty where the release has none. */
+export function helpLink(look: string): string {
+  if (!documents.includes('help.html')) return '';
+  const address = globalThis.ZarlenI18n?.language() === 'ur' ? IN_URDU : '/help.html';
+  return html`<a class="${look}" href="${address}" target="_blank" rel="noopener">${inMarkup('Help')}</a>`;
+}
