@@ -32,6 +32,7 @@ const LIMITS = `
       PRAGMA temp_store = FILE;`;
 
 const WRITES = /^\s*(?:INSERT|UPDATE|DELETE|REPLACE)\b/i;
+const SETTING = /^\s*PRAGMA [^;]*$/i;
 /** How long a write waits for one of another thread. */
 export const BUSY_MS = 5000;
 
@@ -137,8 +138,9 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
   return {
     transaction,
     exec(sql) {
-      // It may change a table's columns, of which kept statements would know nothing.
-      statements.clear();
+      // It may change a table's columns, of which kept statements would know nothing. A setting doesn't: who changed one for each write
+      // would leave thousands of statements, and memory that the library gives back only much later.
+      if (!SETTING.test(sql)) statements.clear();
       enter?.();
       execute(sql);
     },

@@ -244,7 +244,9 @@ export function approve(call: Call, id: string, readDate?: string | null): unkno
       if (params.id && body.keeps_count === undefined && isCountedSince(call, params.id)) {
         refuse(409, 'COUNTED_SINCE', COUNTED_SINCE);
       }
-      const { value: answer, brought } = watchMoney(call, () => work({ ...call, params, body }));
+      // Goods that a customer brought back lie there since it was asked, and were counted with the others.
+      const headers = { ...call.headers, waitedMs: call.now.getTime() - Date.parse(String(held.created_at)) };
+      const { value: answer, brought } = watchMoney(call, () => work({ ...call, headers, params, body }));
       now = brought;
       needAsRead(held, brought, readDate);
       const told = JSON.stringify(answer);

@@ -130,3 +130,23 @@ test('goods that are counted between asking and approving aren’t put right twi
   await approve(asked);
   expect(await balances(owner, '1200', '5100')).toEqual(['280.00', '0']);
 });
+
+test.for([
+  { is_spoilt: false, left: '9' },
+  { is_spoilt: true, left: '8' },
+])('what a customer brought back is in the count that comes before its approval: $left', async (back, { server }) => {
+  const { is_spoilt, left } = back;
+  const owner = await server.signUp();
+  const cashier = await server.hire(owner, 'cashier');
+  const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '10' };
+  const { id: product_id } = await owner.post('/products', rice);
+  const items = [{ product_id, qty: '2' }];
+  const sale = await owner.post('/sales', { items: [{ ...items[0], unit_price: '15' }], payment_method: 'cash' });
+  const asked = { sale_id: sale.id, items: [{ product_id, qty: '1' }], is_spoilt };
+  const { approval_id } = await cashier.post('/returns', asked);
+  server.pass({ minutes: 10 });
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: left }] });
+  server.pass({ minutes: 10 });
+  await owner.post(`/correction-approvals/${approval_id}/approve`, {});
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ product_id, qty: left }]);
+});

@@ -101,8 +101,6 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
       } finally {
         book = undefined;
         file.run('ROLLBACK');
-        // Thousands of histories in one process would come to what SQLite may take of it.
-        file.run('PRAGMA shrink_memory');
       }
     },
     async together(calls) {

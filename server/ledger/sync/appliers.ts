@@ -435,7 +435,8 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       isSpoilt: more.is_spoilt,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });
-    if (!posted.replayed) {
+    // Damaged goods weren't counted with the others.
+    if (!posted.replayed && !more.is_spoilt) {
       takeOutReturned(call, posted.id, hlc);
       openMovedBefore(call, posted.id, hlc);
     }
