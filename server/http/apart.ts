@@ -1,21 +1,19 @@
 import { createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { openSnapshot } from '../sqlite.ts';
-import type { Tenant } from '../store/businesses.ts';
 import { piecesOf } from './json.ts';
 import type { ReadCall, Route } from './route.ts';
 
-/** A read as it is asked for: without its book, of which it opens a snapshot. */
-export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
+/** A read as it is asked for. */
+export interface AskedApart extends Omit<ReadCall, 'book'> {
   readonly path: string;
-  readonly file: string;
-  readonly tenant: Omit<Tenant, 'book'>;
   readonly params: unknown;
   readonly query: unknown;
   readonly body?: unknown;
-  /** Where the answer is to lie, packed, if it may be longer than memory should hold. */
-  readonly packed?: string;
+  /** Where the answer is to lie, packed, if it may be longer than memory should hold, and the file of the book. */
+  readonly long?: { readonly packed: string; readonly file: string };
 }
 
 /** Answers what a read asks of the book as it is now. */
@@ -34,13 +32,16 @@ const CHUNK = 256 * 1024;
 
 export const openReadApart =
   (routes: readonly Route[]): ReadApart =>
-  async ({ path, file, tenant, packed, ...asked }, { answer: ask = () => {}, tell = () => {} } = {}) => {
+  async ({ path, long, tenant, ...asked }, { answer: ask = () => {}, tell = () => {} } = {}) => {
     const handle = routes.find((one) => one.apart && one.path === path)?.handle as (call: object) => unknown;
-    const book = openSnapshot(file);
+    const readFrom = (book: SqliteLike) => handle({ ...asked, book, tenant: { ...tenant, book }, tell, ask });
+    // From the book that is open: to open it once more takes longer than most reads, and memory that the library gives back late.
+    if (!long) return Buffer.concat(Array.from(piecesOf(await readFrom(tenant.book)), (text) => Buffer.from(text)));
+    // Others write to the book while this goes on.
+    const book = openSnapshot(long.file);
     try {
-      const value = await handle({ ...asked, book, tenant: { ...tenant, book }, tell, ask });
-      if (!packed) return Buffer.concat(Array.from(piecesOf(value), (text) => Buffer.from(text)));
-      await pipeline(inChunks(piecesOf(value)), createGzip({ level: 3 }), createWriteStream(packed, { mode: 0o600 }));
+      const pieces = piecesOf(await readFrom(book));
+      await pipeline(inChunks(pieces), createGzip({ level: 3 }), createWriteStream(long.packed, { mode: 0o600 }));
       return Buffer.alloc(0);
     } finally {
       book.close();

@@ -164,11 +164,11 @@ const jsonReply = (json: Buffer) => new Reply(json, { headers: { 'content-type':
 
 function readerApart({ readApart, businesses }: Services, { now }: Pick<OpenCall, 'now'>) {
   type Content = Pick<AskedApart, 'params' | 'body'>;
-  const askedOf = (path: string, content: Content, { tenant, ...asked }: ApartFrom): AskedApart => {
-    const { book: _, ...profile } = tenant;
-    const today = businessDay(now, tenant.timezone);
-    return { path, now, today, ...content, ...asked, tenant: profile, file: businesses.fileToRead(tenant.id) };
-  };
+  const askedOf = (path: string, content: Content, from: ApartFrom): AskedApart => ({
+    ...{ path, now, today: businessDay(now, from.tenant.timezone) },
+    ...content,
+    ...from,
+  });
   return {
     read: (path: string, content: Content, from: ApartFrom) => readApart(askedOf(path, content, from)),
     readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
@@ -177,7 +177,8 @@ function readerApart({ readApart, businesses }: Services, { now }: Pick<OpenCall
       const work = `backup ${from.tenant.id}` as const;
       try {
         const tell = (done: number) => businesses.works.tell(work, done);
-        await readApart({ ...askedOf(path, { params: {} }, from), packed }, { tell });
+        const long = { packed, file: businesses.fileToRead(from.tenant.id) };
+        await readApart({ ...askedOf(path, { params: {} }, from), long }, { tell });
         return packed;
       } catch (error) {
         rmSync(packed, { force: true });

@@ -3,10 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fastify, { type InjectOptions } from 'fastify';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
-import type { ReadApart } from '../../server/http/apart.ts';
+import { openReadApart } from '../../server/http/apart.ts';
 import { oncePerDay } from '../../server/http/daily.ts';
 import { openFairTurns } from '../../server/http/fair-turns.ts';
-import { piecesOf } from '../../server/http/json.ts';
 import { registerRoutes } from '../../server/http/register-routes.ts';
 import { migrationsOf, readFamilies } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
@@ -50,11 +49,6 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
   const people = createPeople(folder.people, folder.secrets, { log2: 8, parallel: 1 });
   // Who is signed in stays so, wherever the clock stands.
   const sessions = { ...people.sessions, find: (token: string) => people.sessions.find(token, begun) };
-  const readApart: ReadApart = async ({ path, tenant, ...asked }) => {
-    const open = businesses.openBusiness(tenant.id);
-    const handle = routes.find((one) => one.apart && one.path === path)?.handle as (call: object) => unknown;
-    return Buffer.from([...piecesOf(handle({ ...asked, tenant: open, book: open.book }))].join(''));
-  };
   const turns = openFairTurns();
   const app = fastify();
   // What comes without a line has none that could fall silent.
@@ -69,7 +63,7 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     beginDay: oncePerDay(families.flatMap(({ daily = [] }) => daily)),
     copies: { renew() {}, close: async () => {} },
     later: { isWaitedFor: () => false, goOn() {}, close() {} },
-    readApart,
+    readApart: openReadApart(routes),
     turns,
   });
 
