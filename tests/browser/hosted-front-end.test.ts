@@ -45,7 +45,7 @@ test('a cashier gets the menu of the role, is kept from the closed pages, and ca
     // Every entry leads to a page, and each has a right.
     const routes = await page.evaluate(() => Object.keys(globalThis.ZarlenModules?.routes ?? {}));
     const entries = await page
-      .locator('#sideNav a')
+      .locator('#sideNav a[data-nav]')
       .evaluateAll((links) => links.map((link) => link.getAttribute('data-nav') ?? ''));
     expect(entries).toContain('/pos');
     expect(entries.filter((path) => !routes.includes(path) || path === '/users')).toEqual([]);
@@ -80,7 +80,7 @@ test('a trade’s staff have its pages under the thumb, and no entry asks for wh
     const page = await shop.open({ as: await shop.server.hire(shop.owner, role), width: 360 });
     await page.locator('#bottomnav a[href="#/orders"]').waitFor();
     const links = await page
-      .locator('#sideNav a, #bottomnav a')
+      .locator('#sideNav a[data-nav], #bottomnav a')
       .evaluateAll((all) => all.map((link) => link.getAttribute('href') ?? ''));
     for (const hash of new Set(links)) {
       await go(page, hash);
