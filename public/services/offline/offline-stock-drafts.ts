@@ -1,6 +1,7 @@
 import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import { focusIfLost } from '../../core/persons-place.ts';
+import { tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -9,6 +10,7 @@ import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import type { OfflineSalesDesk } from './offline-sales.ts';
 import { ownerOfBook } from './offline-sales-access.ts';
 import { offlineSalesBook } from './offline-sales-book.ts';
+import { BY_LOT, medicineIn } from './offline-stock-policy.ts';
 import type { OfflineStockDraft } from './offline-stock-policy-drafts.ts';
 import { draftTerms } from './stock-draft-terms.ts';
 
@@ -160,6 +162,11 @@ function draftEntry(
   );
   // A sale is reviewed where it is made: at the till.
   if (!isPurchase) return entry;
+  const medicine = medicineIn(body, offlineSalesBook());
+  if (medicine) {
+    tell(outcome, [BY_LOT, { name: medicine }]);
+    return entry;
+  }
 
   const reviewed = element('input', { type: 'checkbox', 'data-no-draft': '' });
   const retry = element(

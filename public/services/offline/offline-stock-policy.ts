@@ -113,6 +113,17 @@ export function needsServer(products: readonly string[], book: LocalBook | null 
   }
 }
 
+/** How a medicine comes in: no purchase can take it. */
+export const BY_LOT = '{name} is a medicine: receive it as a lot, under Pharmacy lots.';
+
+/** The name of a medicine among the goods of a document, if this device knows of one. */
+export function medicineIn(body: unknown, book: LocalBook): string | undefined {
+  const { enabled = false, revision = '' } = readPolicy(book, capabilityKey(book))?.capability ?? {};
+  const isMedicine = (id: string) => enabled && classOf(book, id, revision)?.classification === 'regulated';
+  const id = productsOf(body).find(isMedicine);
+  return id && String(book.raw().get('SELECT name FROM products WHERE id = ?', [id])?.name ?? id);
+}
+
 /** Keeps an answer of the server in the book. It doesn't store the book. */
 export function cacheOfflineStockPolicy(answer: unknown, book: LocalBook): void {
   checkStockBook(book);
@@ -155,12 +166,8 @@ function checkProduct(book: LocalBook, id: string, revision: string): void {
   if (!product) throw stockPolicyMissing(`Product ${id} has not reached this business book.`);
 
   const name = product.name || id;
-  const policy = readPolicy(book, productKey(book, id));
-  const [row, ...others] = policy?.products ?? [];
-  const isCurrent = policy?.capability.enabled === true && policy.capability.revision === revision;
-  if (!isCurrent || row?.id !== id || others.length > 0) {
-    throw stockPolicyMissing(`The regulatory classification for ${name} is unavailable.`);
-  }
+  const row = classOf(book, id, revision);
+  if (!row) throw stockPolicyMissing(`The regulatory classification for ${name} is unavailable.`);
   if (row.classification === 'regulated') {
     throw new ApiError(
       `${name} is registered pharmacy stock. Reconnect for current country/professional review, actual lot allocation, expiry and quarantine/recall checks. This entire document must be reviewed online; nothing was posted.`,
@@ -170,6 +177,14 @@ function checkProduct(book: LocalBook, id: string, revision: string): void {
   if (product.base_version !== null && String(product.base_version) !== row.version) {
     throw stockPolicyMissing(`The synchronized classification for ${name} does not match its current product version.`);
   }
+}
+
+/** What the server said of a product under these rules. */
+function classOf(book: LocalBook, id: string, revision: string): StockClass | undefined {
+  const { capability, products = [] } = readPolicy(book, productKey(book, id)) ?? {};
+  const [row, ...others] = products;
+  const isCurrent = capability?.enabled === true && capability.revision === revision;
+  return isCurrent && row?.id === id && others.length === 0 ? row : undefined;
 }
 
 function productsOf(body: unknown): string[] {

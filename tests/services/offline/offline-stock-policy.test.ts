@@ -3,6 +3,7 @@ import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import {
   assertOfflineStockEligibility,
   cacheOfflineStockPolicy,
+  medicineIn,
   type StockClass,
 } from '../../../public/services/offline/offline-stock-policy.ts';
 import { createOfflineStockDrafts } from '../../../public/services/offline/offline-stock-policy-drafts.ts';
@@ -35,6 +36,7 @@ test('a pharmacy sells without the server only what the server called ordinary',
   cacheOfflineStockPolicy(stockPolicy({}, [judged(rice), judged(tea, 'regulated')]), book);
   expect(check(saleOf(rice, rice))).toEqual({ enabled: true, revision: '1' });
   expect(() => check(saleOf(rice, tea))).toThrow('tea is registered pharmacy stock.');
+  expect([medicineIn(saleOf(rice, tea), book), medicineIn(saleOf(rice), book)]).toEqual(['tea', undefined]);
   expect(() => check(saleOf(salt))).toThrow('The regulatory classification for salt is unavailable.');
   expect(() => check(saleOf('new'))).toThrow('Product new has not reached this business book.');
   // Services and money move no stock.

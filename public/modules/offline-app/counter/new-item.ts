@@ -137,8 +137,10 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     place.leadTo($('#posQ'), { preventScroll: true });
   }
 
+  /** Where medicines are sold, the server says first whether something new is one. */
+  const isRefused = () => !shell.S.online && globalThis.__ZarlenOfflineSales?.needsServer([newDocumentId()]) === true;
   // While goods are on their way here, the same thing may be among them.
-  const mayEnter = () => shell.dailyMayCreate('item') && shell.bookExtent() === 'whole';
+  const mayEnter = () => shell.dailyMayCreate('item') && shell.bookExtent() === 'whole' && !isRefused();
 
   return {
     afterNewItem(act) {

@@ -2,6 +2,7 @@ import type { PriceMode } from '../../../../packages/accounting-core/calculators
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import type { ExactAmount } from '../../../services/forms/shell-form-runtime.ts';
+import { BY_LOT } from '../../../services/offline/offline-stock-policy.ts';
 import { afterReceipt } from '../../../services/stock/stock-receipt.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
@@ -31,8 +32,6 @@ interface Ticket {
   readonly id: string;
   readonly terms: string;
 }
-
-const BY_LOT = '{name} is a medicine: receive it as a lot, under Pharmacy lots.';
 
 /** Posts goods that came in as a purchase, once however often Save is pressed. */
 export interface ReceiptPosting {
