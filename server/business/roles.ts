@@ -6,7 +6,10 @@ import { refuse } from '../http/refusal.ts';
 const ALL_PERMISSIONS = [...new Set(MODULES.flatMap(({ permissions }) => permissions))];
 const allBut = (...withheld: string[]) => ALL_PERMISSIONS.filter((permission) => !withheld.includes(permission));
 
-/** Sells and takes payment. Who sits at the reception of a salon also keeps its appointments, and needs its staff for that. */
+/**
+ * Sells and takes payment. Who sits at the reception of a salon also keeps its appointments, and needs its staff for that; who is
+ * asked for a bike sees which one is free.
+ */
 const COUNTER = [
   'invoice.create',
   'invoice.view',
@@ -21,6 +24,7 @@ const COUNTER = [
   'appointment.view',
   'appointment.manage',
   'staff.manage',
+  'rental.view',
   'table.view',
   'menu.view',
   'order.view',

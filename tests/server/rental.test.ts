@@ -162,7 +162,10 @@ test('an asset is let to one at a time, and a deposit taken by mistake is put ri
     await expect(owner.post('/contracts', body), code).rejects.toMatchObject({ code });
   }
   await expect(accountant.post('/contracts', hire)).rejects.toMatchObject({ code: 'FORBIDDEN' });
-  await expect(cashier.get('/contracts')).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  await expect(cashier.post('/contracts', hire)).rejects.toMatchObject({ code: 'FORBIDDEN' });
+  const taken = { available: false, conflicts: [{ title: 'Wedding' }] };
+  const asked = await cashier.get(`/rentals/${terms.asset_id}?from=2026-03-08&to=2026-03-09`);
+  expect(asked, 'who is asked for it at the counter').toMatchObject(taken);
   expect(await accountant.get('/contracts')).toMatchObject([{ asset_identity: 'GEN-7', customer_name: 'Bilal' }]);
   const next = await done(owner, '/contracts', days('2026-03-09', '2026-03-12'));
 

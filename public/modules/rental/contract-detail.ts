@@ -116,8 +116,10 @@ function drawCharges(body: HTMLElement, { charges, billings, currency, status }:
 const BILL_BUTTON = rowActions(rowAction('bill', 'Review rental invoice'));
 
 function billingMarkup(billing: Agreement['billings'][number], currency: string): TrustedMarkup {
-  const paid = minorMoney(billing.paid_minor, currency);
-  return safeHtml(html`${ownText(billing.invoice_no)} · ${inMarkup(['Paid {amount}', { amount: paid }])}
+  const { invoice_no: number, paid_minor: paid } = billing;
+  const state =
+    BigInt(paid) === 0n ? 'Not paid yet' : (['Paid {amount}', { amount: minorMoney(paid, currency) }] as const);
+  return safeHtml(html`${ownText(number)} · ${inMarkup(state)}
     <a href="#/sales?id=${encodeURIComponent(billing.sale_id)}">${inMarkup('Open sale')}</a>`);
 }
 
