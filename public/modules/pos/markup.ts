@@ -8,6 +8,7 @@ import { hasScreen } from '../../services/staff/hosted-menu.ts';
 import { goodsTile } from '../../services/till/goods-tile.ts';
 import { HOW_MUCH, newItemParts, payTile, saleKinds } from '../../services/till/till-parts.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
+import { mayAddGoods } from './new-item.ts';
 import type { TillProduct } from './products.ts';
 import { type CartLine, isService, soldId } from './ticket.ts';
 
@@ -128,9 +129,10 @@ export const productTile = ({ id, name, sku, price, stock }: TillProduct, onBill
   });
 
 export function noProducts(search: string, toAdd?: string): string {
-  const elsewhere = hasScreen('/inventory') ? 'Add products in Inventory' : 'The owner adds goods under Stock & Items.';
-  const addThem = toAdd ?? elsewhere;
-  return ui.empty({ title: 'No products', hint: search ? 'Try another search' : addThem });
+  const mayAdd = toAdd !== undefined || mayAddGoods();
+  const elsewhere =
+    mayAdd && hasScreen('/inventory') ? 'Add products in Inventory' : 'The owner adds goods under Stock & Items.';
+  return ui.empty({ title: 'No products', hint: search && mayAdd ? 'Try another search' : (toAdd ?? elsewhere) });
 }
 
 /** Whoever reaches the end of the tiles would think that the shop has nothing else. */

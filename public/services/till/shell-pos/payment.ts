@@ -124,14 +124,15 @@ function creditPanel(values: CounterValues, total: bigint): string {
     { after: posMoney(after), limit: posMoney(limit), percent },
   ];
   const exceeded: Phrase = ['Credit limit exceeded by {amount}.', { amount: posMoney(after - limit) }];
-  const advice = 'Take payment now, or ask a manager before billing on account.';
+  // Whoever decides asks nobody.
+  const advice = values.isCounterRole() ? 'Take payment now, or ask a manager before billing on account.' : '';
   return html`<div class="credit${isOver ? ' over' : ''}">
     ${safeHtml(row('Credit limit', posMoney(limit)))}
     ${safeHtml(row('Outstanding now', posMoney(balance)))}
     ${safeHtml(row('Available', posMoney(available), available > 0n ? ' pos' : ' neg'))}
     <span class="meter"><i style="width: ${meter}%"></i></span>
     ${safeHtml(row('After this bill', inMarkup(usedUp)))}
-    ${safeHtml(isOver ? html`<p>${inMarkup(exceeded)} ${inMarkup(advice)}</p>` : '')}
+    ${safeHtml(isOver ? html`<p>${inMarkup(exceeded)} ${advice && inMarkup(advice)}</p>` : '')}
 ${safeHtml(isRefused ? '' : limitWay(values, credit))}
   </div>`;
 }
