@@ -201,3 +201,21 @@ test('material and finished goods that were entered by mistake leave the stock a
   await owner.post(`/production-completions/${made.id}/reverse`, { reason, keeps_count: true });
   expect([await onHand(chair), ...(await balances(owner, WIP, '5100'))]).toEqual([0, '40.00', '0']);
 });
+
+test.for(['FIFO', 'LIFO', 'WAC'])(
+  'a later count stays when the wrong one before it is taken back, by %s',
+  async (costing_method, { server }) => {
+    const owner = await server.signUp();
+    await owner.put('/settings/costing-method', { costing_method });
+    const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const count = (counted_qty: string) =>
+      owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
+    const wrong = await count('2');
+    await count('19');
+    await owner.post('/sales', { payment_method: 'cash', items: [{ product_id, qty: '4', unit_price: '15' }] });
+    await owner.post(`/stock-adjustments/${wrong.id}/reverse`, { reason: 'Typed wrongly' });
+    expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '15' }]);
+    expect(await balances(owner, '1200', '5100', '5000')).toEqual(['150.00', '10.00', '40.00']);
+  },
+);

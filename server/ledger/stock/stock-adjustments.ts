@@ -2,13 +2,14 @@ import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-u
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
-import { keepDetails } from '../document-details.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf, type Posted } from '../documents.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
@@ -234,14 +235,33 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
 
 export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
   const adjustment = readOwn<Content>(call, 'stock_adjustment', id);
-  for (const missed of followersOf(call, 'stock_adjustment', id)) voidOwn(call, missed, { memo: reversal.memo });
+  const followers = followersOf<Content>(call, 'stock_adjustment', id);
+  const recounts = followers.filter(({ status }) => status !== 'void').flatMap((one) => recountOf(call, one));
+  // What the wrong count had missed lies there before the later one can go.
   const voided = voidOwn(call, adjustment, reversal);
+  for (const missed of followers) voidOwn(call, missed, { memo: reversal.memo });
   const { items, is_opening: isOpening } = adjustment.content;
   for (const { product_id, qty_delta } of voided.replayed ? [] : items) {
     if (isUnentered(call, product_id)) forgetFirstCount(call, product_id);
     else if (isOpening) changeOpening(call, stockOpening(call, product_id), -qtyToScaled(qty_delta));
   }
+  if (!voided.replayed) for (const recount of recounts.reverse()) postStockAdjustment(call, recount);
   return voided;
+}
+
+/** A later count that had put a wrong one right: its goods are still there as they were counted then, and whatever moved since. */
+function recountOf(call: LedgerCall, { id, date, content }: OwnDocument<Content>): StockAdjustment[] {
+  const { counted_at: countedAt } = readDetails<{ counted_at: string }>(call, id);
+  if (!countedAt) return [];
+  const { warehouse_id: placeId, reason, items } = content;
+  const changed = items.filter(({ qty_delta }) => Number(qty_delta) !== 0);
+  const counted = changed.flatMap(({ product_id: productId }) => {
+    const there = localStockOnHandScaled(call.book, productId, placeId) - deliveredGoods(call, productId, placeId);
+    // Where more has left than there was, nobody can have counted it.
+    return there < 0n ? [] : [{ productId, counted: quantityText(there) }];
+  });
+  if (counted.length === 0) return [];
+  return [{ id: uuidv7(), date: reversalDay(call, date), reason, placeId, countedAt, items: counted }];
 }
 
 const changeOpening = (call: LedgerCall, opening: StockOpening | undefined, more: bigint): void =>
