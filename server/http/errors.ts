@@ -75,7 +75,7 @@ const SHORTAGE = /^Not enough stock of (.*): need ([\d.]+), this device shows (-
 const MISSING_RULE = /unique reviewed (\S+) tax rule/;
 const MISSING_ACCOUNT = /^Account (\S+) is not in the local chart/;
 
-function saidOnline({ code, message }: CodedError): Phrase {
+export function saidOnline({ code, message }: CodedError): Phrase {
   const [, taxCode] = MISSING_RULE.exec(message) ?? [];
   if (taxCode) return [NO_TAX_RULE, { code: taxCode }];
   const [, account] = MISSING_ACCOUNT.exec(message) ?? [];

@@ -153,6 +153,14 @@ test('an order is paid as it was reviewed, into an open till, by whom the till i
   expect(await owner.get(`/orders/${id}`)).toMatchObject({ status: 'settled', settlement: { status: 'void' } });
   await expect(settle({ session_id: next })).rejects.toMatchObject({ status: 409 });
 
+  const count = (qty_delta: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, qty_delta }] });
+  await count('-99');
+  await expect(settle({ session_id: next, expected_version: 6 }), 'who can help').rejects.toMatchObject({
+    message: expect.stringMatching(/Biryani.*left: 1\. The owner or a manager/),
+  });
+  await count('99');
+
   // The guests had paid in cash: the order is paid again, once.
   expect(await owner.get('/orders')).toMatchObject([{ id, status: 'settled', billing_status: 'void' }]);
   const anew = payment(next, { expected_version: 6 });

@@ -1,5 +1,7 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isTakenBack, netMinor } from '../../../public/shared/restaurant-orders.ts';
+import { saidOnline } from '../../http/errors.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
@@ -15,6 +17,9 @@ import { changeOrder, findOrder, latestOrder, ORDER, type Term, termsOf } from '
 /** Why an order without a price can't be paid: only a sale takes goods out of the stock, and there is none for nothing. */
 const FREE =
   'This order costs nothing, so there is nothing to pay. Cancel it, and take its goods out of the stock by an adjustment.';
+
+/** The guests have had it by then, and whoever takes their money can't change the stock. */
+const EATEN = '{reason} The owner or a manager can count it anew. Then the order can be paid.';
 
 interface Payment {
   readonly expected_version: number;
@@ -45,7 +50,12 @@ export function settleOrder(call: Call, id: string, payment: Payment) {
     if (!isOwed) refuse(409, 'ORDER_NOT_SERVED', 'Mark the order served before taking payment.');
     if (order.net_minor === 0) refuse(409, 'ORDER_FREE', FREE);
     needSession(call, payment.session_id);
-    payOrder(call, order, payment);
+    try {
+      payOrder(call, order, payment);
+    } catch (error) {
+      if (!(error instanceof CodedError) || error.code !== 'INSUFFICIENT_STOCK') throw error;
+      refuse(422, error.code, [EATEN, { reason: saidOnline(error) }]);
+    }
   }
   const settled = findOrder(call, id);
   const sale = saleOf(call, settled) ?? {};
