@@ -31,8 +31,10 @@ export function createDeviceBook(platform: Platform, openBook: OpenBook): Device
       show(book, identity);
       return book;
     } catch (error) {
-      if (owner.holds()) device.bootError = messageOf(error);
-      console.error('[init-local-database] The book did not open:', error);
+      if (owner.holds()) {
+        device.bootError = messageOf(error);
+        console.error('[init-local-database] The book did not open:', error);
+      }
       throw error;
     }
   });

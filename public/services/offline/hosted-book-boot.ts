@@ -75,7 +75,8 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
       send(page, 'zarlen:book-ready');
       return true;
     } catch (error) {
-      console.error('[canonical bootstrap]', error);
+      // Whoever has gone on to another business misses nothing.
+      if (owner.holds()) console.error('[canonical bootstrap]', error);
       record('failed', reasonOf(error));
       send(page, 'zarlen:book-error');
       if (codeOf(error) === 'SCHEMA_AHEAD') void replaceIfServerWentBack(owner).catch(() => {});
