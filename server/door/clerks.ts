@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { availableParallelism, totalmem } from 'node:os';
-import { type Errand, openLines } from './lines.ts';
+import { type Errand, isStranger, openLines } from './lines.ts';
 
 /** An errand that a clerk does: `begin` gets the port at which the clerk is asked, and `fail` is told when it has ended over it. */
 export interface Order extends Errand {
@@ -52,8 +52,10 @@ const LONG = Math.max(1, Math.floor(SHORT / 2));
 const MOST = SHORT + LONG;
 /** So many are there before somebody waits: on a small machine one has to do. */
 const READY = Math.min(2, SHORT);
-/** What takes longer than this is long, and is expected to take as long the next time. */
+/** What takes longer than this is long. */
 const LONG_MS = 500;
+/** What took longer than this is expected to take as long the next time. A sale on a slow machine isn't. */
+const KNOWN_MS = 2000;
 /** Whoever has used more time lately leaves a clerk to the others. */
 const MUCH_MS = 5000;
 /** What somebody is taken to have used who has ended a clerk. */
@@ -70,6 +72,8 @@ const MOST_MEMORY = Math.min(1.5 * GB, totalmem() / 3);
 const LOOK_MS = 50;
 /** A clerk that isn't needed for so long gives its memory back. */
 const UNUSED_MS = 10 * 60_000;
+/** One that takes longer to start, or to close its books, would keep others from being hired. */
+const STARTS_MS = 2 * 60_000;
 /** Between two that end before they can be asked. */
 const REST_MS = 1000;
 const MOST_KNOWN = 10_000;
@@ -115,7 +119,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         letNext();
       }
     });
-    child.once('exit', () => {
+    const leave = () => {
       clerks.delete(clerk);
       for (const [business, { name }] of home) if (name === clerk.name) home.delete(business);
       const { order, reason, port } = clerk;
@@ -128,6 +132,12 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         order.fail();
       }
       letNext();
+    };
+    child.once('exit', leave);
+    child.once('error', (error) => {
+      console.error(error);
+      // The system had no room for one more process, so there is none that could end.
+      if (child.pid === undefined) leave();
     });
   }
 
@@ -137,24 +147,33 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     const own = home.get(business);
     return own !== undefined && isFree(own);
   };
-  /** Whether it may begin with one of those who are free. */
-  const fits = ({ business, person, what, since }: Order) => {
+  /** Whether it may begin with one of those who are free, of whom there are so many. */
+  const fitsWith = (order: Order, free: number) => {
+    const { business, person, what, since } = order;
     const own = home.get(business);
     if (own && !isFree(own) && !isLong(own) && now() - since < MOVED_MS) return false;
     const isKnown = long.has(what);
-    if (isKnown && all(isLong).length >= LONG) return false;
-    // The last who is free is left for what is short, and to those who have asked for little.
-    const isMuch = isKnown || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
-    return !isMuch || all(isFree).length >= READY;
+    // A crowd that signs in takes no place of these.
+    if (isKnown && all((one) => isLong(one) && !isStranger(one.order as Order)).length >= LONG) return false;
+    // The last who is free is left for what is short, and to those who are signed in and have asked for little.
+    const isMuch = isKnown || isStranger(order) || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
+    return !isMuch || free >= READY;
   };
-  const isLate = (order: Order) => now() - order.since > LATE_MS && fits(order);
+  const fits = (order: Order) => fitsWith(order, all(isFree).length);
+  const needsOneMore = (order: Order) => now() - order.since > LATE_MS && fitsWith(order, all(isFree).length + 1);
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
     const isFull = clerks.size === MOST || all(({ port }) => port === 0).length > 0;
     if (isClosed || isFull || now() < restsUntil) return;
     const quick = all((one) => !isLong(one)).length;
-    if (quick < READY || (quick < SHORT && all(isFree).length === 0 && lines.hasNext(isLate))) hire();
+    if (quick >= READY && (quick >= SHORT || !lines.hasNext(needsOneMore))) return;
+    try {
+      hire();
+    } catch (error) {
+      console.error(error);
+      restsUntil = now() + REST_MS;
+    }
   }
 
   function letNext(): void {
@@ -179,14 +198,21 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     clerk.since = now();
     clerk.mostMs = LONGEST_MS;
     clerk.counted = clerk.since;
-    order.begin(clerk.port);
+    try {
+      order.begin(clerk.port);
+    } catch (error) {
+      // Something about it can't be sent on. The clerk has heard nothing of it.
+      console.error(error);
+      release(clerk, order);
+      order.fail();
+    }
   }
 
   function release(clerk: Clerk, order: Order): void {
     clerk.order = undefined;
     count(clerk, order);
     if (long.size > MOST_KNOWN) long.clear();
-    if (now() - clerk.since > LONG_MS) long.add(order.what);
+    if (now() - clerk.since > KNOWN_MS) long.add(order.what);
     else long.delete(order.what);
     clerk.since = now();
     lines.end(order);
@@ -215,17 +241,20 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       } else if (port > 0 && took > UNUSED_MS && clerks.size > READY) {
         // It closes its books by itself.
         clerk.port = 0;
+        clerk.since = now();
         clerk.reason = 'nobody needed it';
         child.disconnect();
-      }
+      } else if (port === 0 && took > STARTS_MS) child.kill('SIGKILL');
     }
     letNext();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
-    if (stuck.length === MOST && lines.hasNext(fits)) end(stuck.reduce(laterOf), 'others waited');
+    if (stuck.length === MOST && lines.hasNext((order) => isStranger(order) || fits(order))) {
+      end(stuck.reduce(laterOf), 'others waited');
+    }
   }, LOOK_MS);
 
-  hire();
+  keep();
   return {
     send(order) {
       lines.add(order);

@@ -98,7 +98,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
         told.held.drop();
       }
       request.raw.setTimeout(SILENT_MS);
-      const body = await hold.take(request.body as Readable, caller.person, most, () => request.raw.destroy());
+      const body = await hold.take(request.body as Readable, caller.person, most, () => request.raw.socket.destroy());
       request.raw.setTimeout(0);
       return pass(request, caller, body).finally(body.drop).then(give);
     });
@@ -107,7 +107,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
   /** Has a clerk answer once it is this request's turn. */
   function pass({ raw }: FastifyRequest, caller: Caller, body?: Held | 'first'): Promise<Told> {
     const { method = '', url = '' } = raw;
-    const giveUp = () => raw.destroy();
+    const giveUp = () => raw.socket.destroy();
     const what = `${method} ${url.replace(/\?.*/, '').replace(/[\da-f-]{36}|\d+/g, '*')} of ${caller.business}`;
     const isWrite = body !== 'first' && !['GET', 'HEAD', 'OPTIONS'].includes(method);
     return new Promise((resolve, reject) => {
@@ -122,6 +122,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
               clerks.done(order);
               resolve({ status: told.statusCode ?? 500, headers: withoutLine(told.headers), held });
             } catch (error) {
+              told.destroy();
               if (!told.complete) return clerks.end(order);
               clerks.done(order);
               reject(error);
@@ -182,6 +183,9 @@ function withoutLine({
   'keep-alive': _,
   'transfer-encoding': __,
   expect,
+  te,
+  trailer,
+  upgrade,
   ...headers
 }: IncomingHttpHeaders) {
   return headers;

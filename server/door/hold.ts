@@ -71,6 +71,7 @@ export function openHold(folder: string): Hold {
         parts.length = 0;
         if (!file) return;
         inFiles -= written;
+        written = 0;
         rmSync(path, { force: true });
       };
       const lot = {

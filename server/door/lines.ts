@@ -32,6 +32,8 @@ export interface Lines<T extends Errand> {
 const MOST = { reads: 2, writes: 1 };
 /** Strangers of one network, who sign in for example, write to no book. */
 const MOST_OF_STRANGERS = 3;
+/** Whether nobody knows who asks: somebody signs in, for example. */
+export const isStranger = ({ business, person }: Errand): boolean => business === person;
 /** After so long, half of the time that somebody has used is forgotten. */
 const HALF_MS = 10_000;
 /** Who has used less isn't remembered. */
@@ -52,7 +54,7 @@ export function openLines<T extends Errand>(now: () => number): Lines<T> {
   const placesOf = ({ business, person, isWrite }: T) =>
     [business, `of ${person}`].map((who) => `${isWrite ? 'writes' : 'reads'} ${who}`);
   const isFree = (errand: T) => {
-    const most = errand.business === errand.person ? MOST_OF_STRANGERS : MOST[errand.isWrite ? 'writes' : 'reads'];
+    const most = isStranger(errand) ? MOST_OF_STRANGERS : MOST[errand.isWrite ? 'writes' : 'reads'];
     const taken = [...inHand.values()];
     return placesOf(errand).every((place) => taken.filter((places) => places.includes(place)).length < most);
   };
@@ -61,12 +63,16 @@ export function openLines<T extends Errand>(now: () => number): Lines<T> {
     return known ? known.ms * 0.5 ** ((now() - known.at) / HALF_MS) : 0;
   };
 
+  /** When the last stranger was served. All of them wait as one who asks again and again, or a crowd would keep the tills waiting. */
+  let strangersAt = 0;
+  const sinceOf = (errand: T) => (isStranger(errand) ? Math.max(errand.since, strangersAt) : errand.since);
+
   const best = (fits: (errand: T) => boolean) => {
     let [line, first]: [T[], number] = [[], Number.POSITIVE_INFINITY];
     for (const one of lines.values()) {
       const [head] = one;
       if (!head || !isFree(head) || !fits(head)) continue;
-      const rank = head.since + usedBy(head.person);
+      const rank = sinceOf(head) + usedBy(head.person);
       if (rank < first) [line, first] = [one, rank];
     }
     return line;
@@ -96,6 +102,9 @@ export function openLines<T extends Errand>(now: () => number): Lines<T> {
       for (const name of used.keys()) if (usedBy(name) < NOTHING_MS) used.delete(name);
     },
     letPass: (errand) => void inHand.set(errand, placesOf(errand).slice(1)),
-    end: (errand) => void inHand.delete(errand),
+    end(errand) {
+      inHand.delete(errand);
+      if (isStranger(errand)) strangersAt = now();
+    },
   };
 }

@@ -48,3 +48,22 @@ test('whoever has used little goes before somebody for whom the server has worke
   expect(order(1000)).toEqual(['sale', 'next report']);
   expect(order(4000)).toEqual(['next report', 'sale']);
 });
+
+test('however many strangers sign in at once, a sale waits for none but those who are in hand', () => {
+  const { lines, ask, pass } = open();
+  const next = () => lines.next(() => true) as Errand;
+  for (let network = 0; network < 200; network += 1) ask(`${network}`, `${network}`, 'sign in', true);
+  const [first, second] = [next(), next()];
+  pass(300);
+  ask('Ali', 'shop', 'sale', true);
+  pass(300);
+  lines.end(first);
+  expect(next().what).toBe('sale');
+  pass(300);
+  ask('Sana', 'shop', 'list');
+  // They come in between all the same, as one of many would.
+  expect(next().what).toBe('sign in');
+  pass(300);
+  lines.end(second);
+  expect(next().what).toBe('list');
+});

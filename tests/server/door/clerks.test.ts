@@ -1,0 +1,41 @@
+import type { ChildProcess } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { openClerks } from '../../../server/door/clerks.ts';
+
+/** A process that is asked at port 1, or one for which the system had no room. */
+function process(pid: number | undefined) {
+  const child = Object.assign(new EventEmitter(), { pid, connected: true, disconnect: () => child.emit('exit') });
+  setImmediate(() => (pid ? child.emit('message', '1') : child.emit('error', new Error('no room for a process'))));
+  return child as unknown as ChildProcess;
+}
+
+test('neither a process that the system refuses nor a request that can not be sent on stops the line', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  let started = 0;
+  const start = () => {
+    started += 1;
+    if (started === 1) throw new Error('no memory for a process');
+    return process(started === 2 ? undefined : started);
+  };
+  const clerks = openClerks({ start, clearAfter() {}, hear() {} });
+  onTestFinished(clerks.close);
+  const ask = (person: string, begin: () => void) =>
+    new Promise<string>((resolve) => {
+      const order = {
+        ...{ business: 'shop', person, isWrite: true, what: 'sale', since: performance.now(), isGone: () => false },
+        begin() {
+          begin();
+          clerks.done(order);
+          resolve('done');
+        },
+        fail: () => resolve('failed'),
+      };
+      clerks.send(order);
+    });
+  const unsendable = () => {
+    throw new Error('a header that no request may have');
+  };
+  const asked = [...Array(8).fill(unsendable), () => {}].map((begin, at) => ask(`${at}`, begin));
+  expect(await Promise.all(asked)).toEqual([...Array(8).fill('failed'), 'done']);
+});
