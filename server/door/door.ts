@@ -98,7 +98,9 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
         told.held.drop();
       }
       request.raw.setTimeout(SILENT_MS);
-      const body = await hold.take(request.body as Readable, caller.person, most, () => request.raw.socket.destroy());
+      const { socket } = request.raw;
+      const taken = hold.take(request.body as Readable, caller.person, most, () => socket.destroy());
+      const body = await taken.catch((error) => Promise.reject(socket.destroyed ? GONE : error));
       request.raw.setTimeout(0);
       return pass(request, caller, body).finally(body.drop).then(give);
     });
