@@ -97,7 +97,7 @@ const older = record({ deviceId: optional(deviceId), fromSequence: sequence, lim
 /** What the series of a document begins with, or the name under which tills count, and its last number. */
 const lastOfSeries: Reader<Readonly<Record<string, number>>> = (value) => {
   const numbers = Object.entries(content(value));
-  if (numbers.length > 100) throw new Misfit('has too many series');
+  if (numbers.length > 100) throw new Misfit(['must have {min} to {max} entries', { min: 0, max: 100 }]);
   return Object.fromEntries(numbers.map(([series, last]) => [text(30)(series), whole({ max: 999_999_999 })(last)]));
 };
 
