@@ -58,7 +58,7 @@ const LONG_MS = 500;
 const KNOWN_MS = 2000;
 /** Whoever has used more time lately leaves a clerk to the others. */
 const MUCH_MS = 5000;
-/** What somebody is taken to have used who has ended a clerk. */
+/** What somebody is taken to have used who ends a clerk again. The first time it may have been another's fault. */
 const ENDED_MS = 10_000;
 /** How long a business waits for the clerk who knows its book, before another one takes it. */
 const MOVED_MS = 25;
@@ -86,6 +86,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   const lines = openLines<Order>(now);
   /** What took long the last time. */
   const long = new Set<string>();
+  /** Whose errands were in hand when clerks ended. */
+  const seenAtEnds = new Set<string>();
   /** Who last had the book of a business in hand, and so knows it. */
   const home = new Map<string, Clerk>();
   let hired = 0;
@@ -128,7 +130,9 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       if (order) {
         console.error(`A clerk ended over ${order.what}${reason && `: ${reason}`}.`);
         release(clerk, order);
-        lines.count(order, ENDED_MS);
+        if (seenAtEnds.has(order.person)) lines.count(order, ENDED_MS);
+        if (seenAtEnds.size > MOST_KNOWN) seenAtEnds.clear();
+        seenAtEnds.add(order.person);
         order.fail();
       }
       letNext();
