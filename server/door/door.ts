@@ -124,8 +124,9 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
               clerks.done(order);
               resolve({ status: told.statusCode ?? 500, headers: withoutLine(told.headers), held });
             } catch (error) {
+              // Otherwise it is here that the answer has no room, and the clerk did its part.
+              if (told.destroyed && !told.complete) return clerks.end(order);
               told.destroy();
-              if (!told.complete) return clerks.end(order);
               clerks.done(order);
               reject(error);
             }

@@ -64,6 +64,8 @@ export function openHold(folder: string): Hold {
     async take(stream, who, most, giveUp) {
       const path = join(folder, randomUUID());
       const parts: Buffer[] = [];
+      // Nobody works on an answer any more.
+      const times = most === Number.POSITIVE_INFINITY ? 1 : ROOM_LEFT;
       let [length, written] = [0, 0];
       let file: FileHandle | undefined;
       const drop = () => {
@@ -96,13 +98,13 @@ export function openHold(folder: string): Hold {
           // On a full disk people must still be able to read and to sell.
           if (
             !file &&
-            (length <= SHORT || (length <= LONGEST_IN_MEMORY && !hasRoom(folder, ROOM_LEFT * inFiles + length)))
+            (length <= SHORT || (length <= LONGEST_IN_MEMORY && !hasRoom(folder, times * inFiles + length)))
           ) {
             parts.push(piece);
             add(lot, piece.length);
             continue;
           }
-          needBytes(path, ROOM_LEFT * inFiles);
+          needBytes(path, times * inFiles);
           file ??= await open(path, 'wx', 0o600);
           for (const part of parts.splice(0)) await write(part);
           add(lot, ASIDE - lot.bytes);
