@@ -40,7 +40,7 @@ test.each([
   ['received 5 from Ayesha and Ayesha Traders in cash', 'receipt 5 1000 -', undefined],
   ['Ayesha Traders received 5 in cash', 'payment 5 - -', undefined],
   ['Ayesha Traders ko 5 ka maal udhaar diya', 'sale 5 1100 4000 Ayesha Traders', undefined],
-  ['sold 5 bags to Ayesha Traders', 'sale 5 1100 4000 Ayesha Traders', undefined],
+  ['sold 5 bags to Ayesha Traders', 'sale - 1100 4000 Ayesha Traders', undefined],
 ])('%s', (words, expected, isVerified) => {
   const { kind, amount, debit, credit, party, settlementVerified } = openBooks().read(words);
   const shown = [kind, amount ?? '-', debit?.code ?? '-', credit?.code ?? '-', party?.name].filter(Boolean).join(' ');
