@@ -51,6 +51,15 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
       });
     };
 
+    let sentBack = 0;
+    /** The same once others went back to their supplier in the place of what had left: see the test of what had never left. */
+    const mayUndoUnlessSentBack = (reverse: () => void, keep: () => void) => {
+      const before = sentBack;
+      undoings.push(() => {
+        if (sentBack === before) act(reverse, keep);
+      });
+    };
+
     const buy = () => {
       const [id, date, place, qty, cost] = [
         randomUUID(),
@@ -77,6 +86,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
           act(
             () => void postReturn(call, { ...goods, items: [{ productId: rice, qty: back }] }),
             () => {
+              sentBack += 1;
               const taken = keeper.take(main, back, returnId, { document: id, brought: back * cost });
               mayUndo(
                 () => void reverseReturn(call, returnId),
@@ -96,7 +106,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
         () => void postSale(call, { id, saleDate: pick(DAYS), warehouseId: place, taxRatePpm: 0, items }),
         () => {
           for (const qty of quantities) taken.push(...keeper.take(place, qty, id));
-          mayUndo(
+          mayUndoUnlessSentBack(
             () => void reverseTrade(call, 'sale', id),
             () => keeper.giveBack(place, id, taken.splice(0).reverse()),
           );
@@ -131,7 +141,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
         () => {
           const taken = isFound ? [] : keeper.take(placeId, qty, id);
           if (isFound) keeper.bring(placeId, id, TODAY, Array(qty).fill(cost));
-          (isFound ? mayUndoNow : mayUndo)(
+          (isFound ? mayUndoNow : mayUndoUnlessSentBack)(
             () => void reverseStockAdjustment(call, id),
             () => {
               if (isFound) keeper.take(placeId, qty, id, { document: id, brought: qty * cost });
@@ -200,6 +210,32 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
     const running = layers();
     layStock(book);
     expect(layers()).toEqual(running);
+  },
+);
+
+test.for(['FIFO', 'LIFO', 'WAC'] as const)(
+  '%s: what went back to its supplier while it was sold by mistake leaves neither profit nor loss',
+  async (method) => {
+    const { call, rice, main } = await openStockroom(method);
+    const { book } = call;
+    const common = () => ({ id: randomUUID(), warehouseId: main, taxRatePpm: 0 });
+    const buy = (qty: number, unitCostMinor: number) =>
+      postPurchase(
+        call,
+        { ...common(), purchaseDate: TODAY, items: [{ productId: rice, qty, unitCostMinor }] },
+        UNTAXED,
+      );
+    const first = buy(10, 1100);
+    const second = buy(14, 1700);
+    const items = [{ productId: rice, qty: 20, unitPriceMinor: 2000 }];
+    const sale = postSale(call, { ...common(), saleDate: TODAY, items });
+    for (const { id } of [first, second]) {
+      const source = { kind: 'purchase', id } as const;
+      postReturn(call, { id: randomUUID(), source, date: TODAY, items: [{ productId: rice, qty: 2 }] });
+    }
+    reverseTrade(call, 'sale', sale.id);
+    postLateCosts(call);
+    expect([balanceOf(book, '5000'), balanceOf(book, '1200')]).toEqual([0, 8 * 1100 + 12 * 1700]);
   },
 );
 

@@ -62,7 +62,7 @@ const RECEIPTS = ['purchase_receipt', 'opening_stock', 'production_receipt'];
  * moves up to where they stood, and to their day.
  */
 export function asMeant(all: readonly Step[]): Step[] {
-  const steps = openedOnce(countedRightly(all));
+  const steps = openedOnce(countedRightly(neverGone(all)));
   const places = new Map(steps.map((step, at) => [step, at]));
   const anew = new Map<string, string>();
   const taken = new Set<string>();
@@ -111,6 +111,39 @@ export function asMeant(all: readonly Step[]): Step[] {
       drawnBy: nameOf(step.drawnBy),
     }));
 }
+
+/**
+ * Leaves out what had left only by mistake, where goods went back to their supplier before it was taken back: those were there all
+ * the time, and no others went in their place.
+ */
+function neverGone(all: readonly Step[]): readonly Step[] {
+  if (!all.some(({ type }) => type === 'purchase_return')) return all;
+  const begun = new Map<string, number>();
+  const wrong = new Map<string, { qty: bigint; worthMinor: bigint }>();
+  let returnedAt = -1;
+  for (const [at, { type, qty, sourceId }] of all.entries()) {
+    if (type === 'purchase_return') returnedAt = at;
+    const first = begun.get(sourceId) ?? at;
+    begun.set(sourceId, first);
+    if (type === 'reversal' && qty > 0n && returnedAt > first) wrong.set(sourceId, { qty: 0n, worthMinor: 0n });
+  }
+  for (const { type, qty, worthMinor, sourceId, undone, drawnBy } of all) {
+    // What others refer to stays.
+    for (const other of [undone, drawnBy]) if (other && other !== sourceId) wrong.delete(other);
+    const total = wrong.get(sourceId);
+    if (!total) continue;
+    total.qty += qty;
+    total.worthMinor += worthMinor;
+    if (drawnBy !== sourceId || !(type === 'reversal' || GONE.includes(type))) wrong.delete(sourceId);
+  }
+  const isWrong = ({ sourceId }: Step) => {
+    const total = wrong.get(sourceId);
+    return total?.qty === 0n && total.worthMinor === 0n;
+  };
+  return all.filter((step) => !isWrong(step));
+}
+
+const GONE = ['sale', 'dispatch', 'adjustment', 'production_issue'];
 
 /** Whether a purchase came in the place of another one, where nobody has said so. */
 const isLikely = ({ type, supplierId, placeId, date }: Step, wrong: Step): boolean =>

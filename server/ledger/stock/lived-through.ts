@@ -112,8 +112,9 @@ function liveOnce(
   let isBought = boughtMinor > 0n;
   let lastCostMinor = boughtMinor;
   const isFound = ({ type, qty, unitCostMinor }: Step) => type === 'adjustment' && qty > 0n && unitCostMinor > 0n;
-  const first = steps.find(isCosting) ?? steps.find(isFound);
-  const firstMinor = first?.unitCostMinor ?? typedMinor(Number.POSITIVE_INFINITY);
+  const firstMinor =
+    steps.find(isCosting)?.unitCostMinor ??
+    (typedMinor(Number.POSITIVE_INFINITY) || (steps.find(isFound)?.unitCostMinor ?? 0n));
 
   const shelfAt = (placeId: string) =>
     getOr(shelves, placeId, () => {

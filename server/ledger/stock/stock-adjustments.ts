@@ -112,10 +112,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     }
     if (qty < 0n) return { ...line, ...take(shelf, -qty) };
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
-    // A typed cost counts only if the product has none yet. Then it is its cost price, also for what was sold before.
-    const typed = goods.isCosted ? 0 : (item.unitCostMinor ?? 0);
+    // A typed cost counts only if the product has none yet. Then it is its cost price, also for what was sold before. Where
+    // some were bought, it waits: that purchase may have been a mistake.
+    const typed = goods.isCosted && goods.isPriced ? 0 : (item.unitCostMinor ?? 0);
     if (typed > 0) editMaster(call, 'product', productId, { cost_price_minor: typed });
-    const last = typed || goods.unitCostMinor;
+    const last = goods.unitCostMinor || typed;
     const worth = worthOfFound(call, shelf, qty, countId) ?? BigInt(worthOf(last, qty));
     const isCosted = worth !== 0n || last > 0;
     return {

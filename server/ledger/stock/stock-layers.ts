@@ -196,6 +196,7 @@ export function countMovements(book: SqliteLike): void {
       movement &&
       !correctsCount(book, row) &&
       !isFirstCost(book, row) &&
+      !wasMissedByReturn(book, row) &&
       (movement.qty > 0n ? bringIn(book, movement) : takeOut(book, movement));
     if (movement && !isCounted) {
       if (movement.qty < 0n || !coverInSteps(book, movement)) reprice(book, movement.productId);
@@ -241,6 +242,16 @@ export const correctsCount = (book: SqliteLike, { source_type, source_id, moveme
      LEFT JOIN server_document_details t ON t.id = d.id AND ?2 = 'reversal'
      WHERE d.id = ?1 AND (d.content ->> '$.is_opening' OR c.kind = d.kind OR t.details ->> '$.counted_at' IS NOT NULL)`,
     [source_id ?? null, movement_type ?? null],
+  ) !== undefined;
+
+/** Whether goods come back that had left by mistake, and some went back to their supplier since: others went in their place then. */
+const wasMissedByReturn = (book: SqliteLike, row: SqlRow): boolean =>
+  row.movement_type === 'reversal' &&
+  Number(row.qty_delta_scaled) > 0 &&
+  book.get(
+    `SELECT 1 FROM stock_movements WHERE source_type = 'return' AND +product_id = ?1 AND movement_type = 'purchase_return'
+       AND rowid > (SELECT MIN(rowid) FROM stock_movements WHERE source_type = ?2 AND source_id = ?3) LIMIT 1`,
+    [row.product_id ?? null, row.source_type ?? null, row.source_id ?? null],
   ) !== undefined;
 
 /** A return undoes its sale or purchase, a transfer another one, an adjustment the count or opening stock that it corrects. */

@@ -73,18 +73,27 @@ export interface Goods {
   readonly unitCostMinor: number;
   /** Whether some cost is on record. */
   readonly isCosted: boolean;
+  /** Whether somebody has typed a cost price, which holds where none was bought. */
+  readonly isPriced: boolean;
 }
 
 export function readGoods({ book, tenant }: LedgerCall, productId: string): Goods {
   const row = book.get(
-    `SELECT p.name, p.track_stock, COALESCE(c.cached_unit_cost, p.cost_price_minor, 0) AS cost FROM products p
+    `SELECT p.name, p.track_stock, p.cost_price_minor > 0 AS is_priced,
+       COALESCE(c.cached_unit_cost, p.cost_price_minor, 0) AS cost FROM products p
      LEFT JOIN product_cost_cache c ON c.product_id = p.id AND c.tenant_id = p.tenant_id
      WHERE p.id = ? AND p.tenant_id = ? AND p.sync_state <> 'deleted'`,
     [productId, tenant.id],
   );
   if (!row) refuse(422, 'PRODUCT_NOT_FOUND', 'One of the products is not in the list of this business.');
   const unitCostMinor = Number(row.cost);
-  return { name: String(row.name), isCounted: row.track_stock === 1, unitCostMinor, isCosted: unitCostMinor > 0 };
+  return {
+    name: String(row.name),
+    isCounted: row.track_stock === 1,
+    unitCostMinor,
+    isCosted: unitCostMinor > 0,
+    isPriced: row.is_priced === 1,
+  };
 }
 
 /** What a quantity is worth at this cost, with the sign of the quantity. */

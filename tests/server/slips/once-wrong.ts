@@ -1,5 +1,5 @@
 import { NONE } from './histories.ts';
-import type { History, Slip } from './live.ts';
+import { type History, NEVER, type Slip } from './live.ts';
 import { CLOSED, MADE, MATERIAL, OPENING, ORDER, type Terms } from './steps.ts';
 
 /** Told as they happened: a kind, its day and its terms. */
@@ -103,5 +103,15 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
       ['purchase', '03-15', { ...TEA, ...BOUGHT, cost: '40' }],
     ),
     NONE,
+  ],
+  // The cost that was typed of what was found was forgotten, as a purchase that was a mistake had given another one.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-06', { ...TEA, ...BOUGHT, cost: '40' }],
+      ['found', '03-12', { ...TEA, few: '1', said: '30' }],
+      ['sale', '03-16', { ...TEA, ...SOLD, few: '1', place: 'Godown' }],
+    ),
+    { no: 1, field: NEVER, backAfter: 2, anewAfter: 2, anewFirst: false },
   ],
 ]);
