@@ -51,6 +51,8 @@ export function pullByItself(
     callIfThere('learnServerTaxRate');
   }
 
+  const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
+
   const stream = createChangeStream(
     platform,
     {
@@ -62,6 +64,7 @@ export function pullByItself(
         if (!isNew) {
           tellOfChange();
           learnTax();
+          rightsChanged();
         }
         if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
       },
@@ -77,7 +80,7 @@ export function pullByItself(
         learnTax();
       },
       approvalsChanged: () => send(page, 'zarlen:approvals-changed'),
-      rightsChanged: () => void globalThis.ZarlenBusinessAccess?.refresh(),
+      rightsChanged,
       lost() {
         isEntering = false;
       },
