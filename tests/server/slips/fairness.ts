@@ -49,9 +49,16 @@ export function whatNobodyPaid(history: History, meant: History, books: Books, s
   const wrong: string[] = [];
   // Averaged goods that go back take their own cost with them, also where some had left at the average. What is left bears the rest.
   const isBack = ({ no, kind }: Step) => kind === 'supplier return' || (kind === 'transfer' && no === slip.no);
-  const back = history.method === 'WAC' ? 3 * history.steps.filter(isBack).length : 0;
+  const back = history.method === 'WAC' ? history.steps.filter(isBack) : [];
+  const backOf = (goods: string) =>
+    back.reduce((total, { no, terms }) => {
+      // What was typed wrongly may have been other goods, and more.
+      if ([no, Number(terms.purchase)].includes(slip.no)) return total + 3;
+      const came = history.steps.find((step) => String(step.no) === terms.purchase);
+      return total + (came?.terms.goods === goods ? Number(terms.few) : 0);
+    }, 0);
   for (const [goods, { least, most }] of rangesOf(history, meant)) {
-    const slack = back * (most - least) + 0.05;
+    const slack = backOf(goods) * (most - least) + 0.05;
     const check = (what: string, qty: number, cost: number) => {
       const bounds = [least * qty, most * qty];
       if (cost < Math.min(...bounds) - slack || cost > Math.max(...bounds) + slack) {
