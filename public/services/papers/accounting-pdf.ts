@@ -155,7 +155,7 @@ function rowBlock(sheet: Sheet, row: readonly string[], exact: readonly unknown[
 
 type Put = (line: SetLine, x: number, down: number, align: 'left' | 'right') => void;
 
-/** Figures end below one another, and texts begin where they are read from. */
+/** Figures end below one another. Texts begin where the paper is read from, in whatever language a name is. */
 function putCells(
   { size, lead, isFromRight }: Sheet,
   cells: readonly (readonly SetLine[])[],
@@ -163,8 +163,8 @@ function putCells(
   put: Put,
 ): void {
   columns.forEach((column, at) => {
+    const [{ x, align }] = endsOf(column, column.isFigure || isFromRight);
     cells[at]?.forEach((line, down) => {
-      const [{ x, align }] = endsOf(column, column.isFigure || line.rtl || isFromRight);
       put(line, x, ROW_SPACE / 2 + size + down * lead, align);
     });
   });

@@ -109,13 +109,13 @@ function rowBlock(
   const { ink, isPage, size, lead, isFromRight } = sheet;
   const lines = ink.wrap(name, size, item.right - item.left);
   const height = (lines.length + below) * lead + rowSpace(sheet);
+  const [{ x, align }] = endsOf(item, isFromRight);
   return {
     height,
     part: 'row',
     draw(page, top) {
       const first = top - rowSpace(sheet) / 2 - size;
       lines.forEach((line, at) => {
-        const [{ x, align }] = endsOf(item, line.rtl || isFromRight);
         ink.put(page, line, x, first - at * lead, align);
       });
       const y = below ? first - lines.length * lead : first;
