@@ -115,7 +115,7 @@ export function boardPackPapers(content: BoardPackContent, words: BoardPackWords
 function sectionsOf({ pack, remarks, note }: BoardPackContent, words: BoardPackWords): Section[] {
   const { say, amount, month, monthBefore, date } = words;
   const { summary, cash, pl, previous, bs, checks } = pack;
-  const ownLines = note.split('\n').filter((line) => line.trim() !== '');
+  const lines = [...remarks.map(say), ...note.split('\n').filter((line) => line.trim() !== '')];
   const balance = (lines: (typeof BALANCE_LINES)['assets' | 'claims']) =>
     lines.map(([label, name]) => [say(label), amount(bs[name])]);
   return [
@@ -160,12 +160,10 @@ function sectionsOf({ pack, remarks, note }: BoardPackContent, words: BoardPackW
     },
     partySection(pack, 'customers', words),
     partySection(pack, 'suppliers', words),
-    {
-      columns: ['Note'],
-      columnWidths: [523],
-      amountColumns: [],
-      rows: [...remarks.map(say), ...ownLines].map((line) => [line]),
-    },
+    // Without any the pack ends before.
+    ...(lines.length > 0
+      ? [{ columns: ['Note'], columnWidths: [523], amountColumns: [], rows: lines.map((line) => [line]) }]
+      : []),
   ];
 }
 

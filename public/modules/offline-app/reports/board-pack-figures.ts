@@ -94,7 +94,7 @@ export function remarksOn({ DIRECTOR_STATE, hasScreen }: Shell, shown: BoardPack
       said.push(['Budgets are set for {count} account(s) this month.', { count: srv.budget.value.accounts }]);
     }
   }
-  return [...said, 'Figures from this phone’s book; sync pending work before sharing.'];
+  return said;
 }
 
 /** The first and the last day of a month. */

@@ -151,9 +151,11 @@ const FIGURES: readonly Page[] = [
 const notes = ({ remarks }: BoardPackState): string => {
   const button = (language: string, label: string) =>
     html`<button type="button" class="btn" data-bp-pdf="${language}" data-report-source="board" data-report-actions="export" data-no-i18n>${label}</button>`;
-  return html`<div class="card"><h3>${inMarkup('For the board')}</h3>
-        ${safeHtml(remarks.map((remark) => html`<p>• ${inMarkup(remark)}</p>`).join(''))}</div>
+  const said = html`<div class="card"><h3>${inMarkup('For the board')}</h3>
+        ${safeHtml(remarks.map((remark) => html`<p>• ${inMarkup(remark)}</p>`).join(''))}</div>`;
+  return html`${safeHtml(remarks.length > 0 ? said : '')}
       <div class="fld"><label for="bpNotes">${inMarkup('Notes for the board')}</label><textarea id="bpNotes" rows="3"></textarea></div>
+      <p class="muted">${inMarkup('Figures from this phone’s book; sync pending work before sharing.')}</p>
       <div class="row-actions">${safeHtml(button('en', say('Share PDF')) + button('ur', 'اردو PDF'))}</div>`;
 };
 
