@@ -2,6 +2,7 @@ import type { Place } from '../../components/page.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import type { ExportRow } from '../../services/files/export-file.ts';
+import { fiscalMoment } from '../../services/fiscal-date.ts';
 import type { Period } from '../../services/tax-cash-contract.ts';
 
 /** One of the reports of the page. */
@@ -30,7 +31,7 @@ export function reportHead(
   { from, to, currency }: Period & { currency: string },
 ): string {
   const now = new Date().toISOString();
-  const loaded = html`${inMarkup('Loaded')} <time datetime="${now}" data-no-i18n>${fmt.moment(now)}</time><br>`;
+  const loaded = html`${inMarkup('Loaded')} <time datetime="${now}" data-no-i18n>${fiscalMoment()}</time><br>`;
   // The page says of when a saved copy is.
   return html`<h2 class="stmt-head">${inMarkup(title)}</h2>
     <p class="muted"><span data-no-i18n>${currency} · ${fmt.date(from)} – ${fmt.date(to)}</span><br>

@@ -34,6 +34,9 @@ export const PAY_LINES = [
   ['Employer contributions', 'employer_contributions_minor'],
 ] as const;
 
+/** What the pay comes to, and what isn't part of it. On paper they stand below the rest, as sums do. */
+const BELOW: ReadonlySet<string> = new Set(['Net pay', 'Employer contributions']);
+
 const CALCULATED = 'Calculation only; wages have not posted and this is not a payment receipt.';
 const ACCRUED = 'Wages are accrued; this payslip is not proof of an individual salary payment.';
 const MEANING: Readonly<Record<PayrollStatus, string>> = {
@@ -64,8 +67,8 @@ export function payrollSlipModel(
     date: say(['{from} to {to}', { from: period.start, to: period.end }]),
     columns: ['Pay component', 'Amount'],
     amountColumns: [1],
-    rows: PAY_LINES.map(([name, field]) => [say(name), amount(slip[field])]),
-    totals: [],
+    rows: PAY_LINES.filter(([name]) => !BELOW.has(name)).map(([name, field]) => [say(name), amount(slip[field])]),
+    totals: PAY_LINES.filter(([name]) => BELOW.has(name)).map(([name, field]) => [name, amount(slip[field])]),
     notes: [
       say(MEANING[status]),
       say(['Status: {status}.', { status: say(status) }]),

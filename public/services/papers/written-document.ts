@@ -1,4 +1,4 @@
-import { fmt } from '../../core/fmt.ts';
+import { fmt, withCode } from '../../core/fmt.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 
 // Documents hold exact amounts and days such as 2026-03-10. So people read them, the same on the screen and on paper.
@@ -21,14 +21,16 @@ export function writtenCell(cell: unknown, at: number, document: Scope): string 
   return document.amountColumns.includes(at) ? writtenAmount(text, document) : writtenDay(text);
 }
 
+const STANDS_OUT = ['Total', 'Saved purchase total', 'Net pay'];
+
 /** What the document comes to stands out: the total, or else the last of its sums. */
 export function writtenTotals(document: Scope & Pick<AccountingDocumentModel, 'totals'>) {
   const { totals, currency } = document;
-  const named = totals.findIndex(([label]) => label === 'Total' || label === 'Saved purchase total');
+  const named = totals.findIndex(([label]) => STANDS_OUT.includes(label));
   const total = named < 0 ? totals.length - 1 : named;
   return totals.map(([label, exact], at) => {
     const amount = writtenAmount(exact, document);
     const isTotal = at === total;
-    return { label, amount: isTotal ? `${currency} ${amount}` : amount, isTotal };
+    return { label, amount: isTotal ? withCode(currency, amount) : amount, isTotal };
   });
 }

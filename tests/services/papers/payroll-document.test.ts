@@ -62,10 +62,14 @@ const payslip = (change: object = {}, row: object = {}) =>
   payrollSlipModel({ ...run, ...change }, { ...summary, ...row }, idOf(11), 'PKR', money, identity);
 
 test('a payslip shows how the pay came about', () => {
-  const { party, date, rows, notes } = payslip({ status: 'reversed' });
+  const { party, date, rows, totals, notes } = payslip({ status: 'reversed' });
   expect([party, date]).toEqual(['E-2 · Sana', '2026-03-01 to 2026-03-31']);
   expect(rows.map(([, amount]) => amount)).toEqual([
-    ...['9.00', '1.00', '0.00', '0.00', '10.00', '0.50', '0.30', '0.20', '9.00', '0.70'],
+    ...['9.00', '1.00', '0.00', '0.00', '10.00', '0.50', '0.30', '0.20'],
+  ]);
+  expect(totals).toEqual([
+    ['Net pay', '9.00'],
+    ['Employer contributions', '0.70'],
   ]);
   expect(notes).toMatch(/^This payroll run was reversed\..* Status: reversed\. Scheduled payment date: 2026-04-05\.$/);
   // A run that was calculated again for other days stays in the list.
