@@ -121,7 +121,9 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   await till.getByRole('button', { name: 'Print' }).click();
   await till.locator('[data-printed]').waitFor();
   const receipt = await till.locator('#print-area').textContent();
-  expect(receipt?.replace(/\s+/g, ' ')).toMatch(new RegExp(`No. ${sales[0].invoice_no} .*Soap.*TOTAL: PKR 290.00`));
+  expect(receipt?.replace(/\s+/g, ' ')).toMatch(
+    new RegExp(`Invoice:${sales[0].invoice_no}.*Soap.*TOTAL:PKR 290.00.*Paid .Cash.:PKR 500.00.*Change:PKR 210.00`),
+  );
 
   // The next customer's first item is scanned before anybody has closed the dialog.
   await type(till, BARCODE, 'Enter');

@@ -5,6 +5,7 @@ import { focusIfLost } from '../../core/persons-place.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
+import { fiscalClock, fiscalToday } from '../../services/fiscal-date.ts';
 import { buildReceiptShareText } from '../../services/papers/receipt-share.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
@@ -31,6 +32,13 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
   const dialog = page.dialog();
   const { active, assertActive, get, toast } = dialog;
   const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'receipt' });
+  const { sale_date: day } = ticket.body;
+  const sold = {
+    // A sale of another day is entered late: nobody knows its hour.
+    sale_date: day === fiscalToday() ? fiscalClock(Date.now()) : day,
+    payment_method: ticket.ticket.method === 'Credit' ? 'On account' : ticket.ticket.method,
+    change: changeOf(ticket),
+  };
   const markup = markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) });
   const modal = dialog.open(markup, { small: true });
   const { el } = modal;
@@ -73,7 +81,7 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
 
   const pdfButtons = buttons('download', 'pdf');
   const ACTIONS: Readonly<Record<string, () => Promise<void>>> = {
-    print: () => run(buttons('print'), () => papers.print('thermal')),
+    print: () => run(buttons('print'), () => papers.print('thermal', sold)),
     summary: () => run(buttons('summary'), prepareSummary),
     download: () => run(pdfButtons, () => download('download')),
     pdf: () => run(pdfButtons, () => download('share')),
@@ -96,18 +104,24 @@ function checkPosted({ status, sale_date, currency, total_exact: total, paid_exa
   }
 }
 
+/** What goes back over the counter; zero where nothing does. */
+const changeOf = ({ body, preview, ticket: { method, tender } }: PosSale): string =>
+  method === 'Cash' ? cartChange(preview.total, tender, preview.currency, body.sale_date).amount : '0';
+
 function markupOf(
   { invoice_no: number, total, customer_name: buyer }: Record<string, unknown>,
-  { body, preview, ticket: { method, tender } }: PosSale,
+  sale: PosSale,
   { phone, shares }: { phone: boolean; shares: boolean },
 ): string {
+  const { body, preview } = sale;
+  const { method } = sale.ticket;
   const { currency } = preview;
   const money = (amount: unknown) => fmt.money(String(amount), currency, body.sale_date);
   const line = (label: string, amount: unknown) =>
     html`<p class="till-done__line"><span>${label}</span>: <b class="num">${money(amount)}</b></p>`;
   const action = (name: string, label: string) =>
     html`<button type="button" class="btn" data-do="${name}">${label}</button>`;
-  const change = method === 'Cash' && cartChange(preview.total, tender, currency, body.sale_date).amount;
+  const change = method === 'Cash' && changeOf(sale);
   const owed = method === 'Credit' ? total : preview.due;
   const isOwed = amountMinor(owed, currency, body.sale_date) > 0n;
   const settled = (change ? line('Change to return', change) : '') + (isOwed ? line(OWED, owed) : '');

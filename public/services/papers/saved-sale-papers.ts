@@ -10,6 +10,7 @@ import { printArea } from './print-area.ts';
 import { reviewedDocumentIdentity } from './reviewed-letterhead.ts';
 import { exportSavedSalePdf, type SaleDocumentKind, salePaper } from './sale-document.ts';
 import { fillPrintArea, type PrintOptions } from './sale-print.ts';
+import { printThermalReceipt, type ReceiptSale } from './thermal-receipt.ts';
 
 export type NamedSale = Record<string, unknown> & { customer_id?: string | null };
 
@@ -19,6 +20,9 @@ interface PaperOf {
   readonly number?: string;
   readonly noun: SaleDocumentKind;
 }
+
+/** What only the till knows of a sale that was just made: when it was, and how it was paid. */
+type SoldAtTill = Pick<ReceiptSale, 'sale_date' | 'payment_method' | 'change'>;
 
 /** The papers of the sale that a dialog or a search shows. Each is made from the sale as the server has it now, and only while it is the same. */
 export function savedSalePapers(
@@ -57,7 +61,7 @@ export function savedSalePapers(
     read,
 
     /** A phone shares the paper instead of printing it. */
-    async print(layout: NonNullable<PrintOptions['layout']>): Promise<void> {
+    async print(layout: NonNullable<PrintOptions['layout']>, atTill?: SoldAtTill): Promise<void> {
       const sale = await read('/print');
       const { settings, identity, note } = await readBusiness();
       assertActive();
@@ -68,6 +72,11 @@ export function savedSalePapers(
       }
       // A hint for the person who prints the paper. It doesn't stand on it.
       if (note) ui.toast(note);
+      if (atTill) {
+        const isPrinted = printThermalReceipt({ ...sale, ...atTill }, settings, identity);
+        if (!isPrinted) throw new Error('Printing is unavailable on this screen');
+        return;
+      }
       fillPrintArea(sale, settings, { identity, layout });
       printArea();
     },

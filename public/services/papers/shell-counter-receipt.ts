@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
@@ -17,6 +18,8 @@ export interface CounterReceipt {
   readonly no: string;
   /** YYYY-MM-DD. */
   readonly date: string;
+  /** On the business's clock: "19:27". */
+  readonly time: string;
   /** Null: a customer who walked in. */
   readonly party: string | null;
   readonly payName: 'Cash' | 'On account';
@@ -58,7 +61,7 @@ export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: big
   const change = changeOf(receipt, totalMinor);
   return {
     invoice_no: no,
-    sale_date: date,
+    sale_date: `${date}T${receipt.time}`,
     customer_name: party,
     currency,
     payment_method: payName,
@@ -92,7 +95,7 @@ export function counterReceiptDocument(
     ['Discount', disc],
     [taxName, tax],
     ['Total', total],
-    [say(['Paid ({method})', { method: say(payName) }]), cash ? total : majorOf(0n)],
+    [say(['Paid ({method})', { method: say(payName) }]), majorOf(cash ? totalMinor + change : 0n)],
     ['Change due', majorOf(change)],
   ];
   const ifAny = ['Discount', taxName, 'Change due'];
@@ -101,7 +104,7 @@ export function counterReceiptDocument(
     business,
     title: say(['Sales receipt {number}', { number: no }]),
     party: party ?? say('Walk-in customer'),
-    date,
+    date: `${fmt.date(date)} ${receipt.time}`,
     currency,
     columns: ['Item', 'Qty', 'Rate', 'Amount'],
     columnWidths: [223, 70, 115, 115],

@@ -1,13 +1,20 @@
 import { fmt } from '../../core/fmt.ts';
-import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { esc, html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { state } from '../../core/state.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
+import { fiscalClock } from '../fiscal-date.ts';
 import { invoicePaymentDue, type PayableSale } from '../split-payment.ts';
-import { currentLetterhead, type LetterheadSettings } from './letterhead.ts';
-import { preparePrintArea, printPage } from './print-area.ts';
-import { taxByRate, taxedLine, taxInPrices, taxLabel } from './tax-in-prices.ts';
+import {
+  currentLetterhead,
+  type DocumentIdentity,
+  identityFooterHtml,
+  identityHeaderHtml,
+  type LetterheadSettings,
+} from './letterhead.ts';
+import { preparePrintArea, printArea } from './print-area.ts';
+import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 
 /** A finished sale, as the till or the server has it. Of fields for the same thing, the first present counts. */
 export interface ReceiptSale extends PayableSale {
@@ -22,13 +29,16 @@ export interface ReceiptSale extends PayableSale {
   readonly tax_amount?: unknown;
   /** Where all of the tax is at one rate. */
   readonly tax_percent?: string | undefined;
+  /** What the customer got back of what he gave. */
   readonly change?: unknown;
   readonly items?: readonly ReceiptItem[] | null;
 }
 
 export interface ReceiptItem {
   readonly product_name?: unknown;
+  readonly service_name?: unknown;
   readonly name?: unknown;
+  readonly qty_exact?: unknown;
   readonly qty?: unknown;
   readonly rate_exact?: unknown;
   readonly unit_price?: unknown;
@@ -45,9 +55,13 @@ export interface ReceiptItem {
 export type ReceiptSettings = LetterheadSettings & { readonly owner_name?: unknown; readonly [other: string]: unknown };
 
 /** The receipt for a roll printer. It fits itself to the width of the paper. */
-export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings | null): string {
+export function formatThermalReceipt(
+  sale: ReceiptSale,
+  given?: ReceiptSettings | null,
+  confirmed?: DocumentIdentity,
+): string {
   const settings: ReceiptSettings = given?.business_name ? given : state.settings;
-  const identity = currentLetterhead(settings);
+  const identity = confirmed ?? currentLetterhead(settings);
   const day = financialDate(sale.sale_date);
   const currency = String(sale.currency ?? '');
   const { total, paid, due } = invoicePaymentDue(sale, currency);
@@ -72,31 +86,36 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
   );
   const percent = sale.tax_percent;
   const taxed = percent ? [{ percent, tax: exact(tax) }] : (sale.items ?? []).map((item) => taxedLine(item, exact));
+  const names = withRates(
+    (sale.items ?? []).map((item, at) => ({
+      name: String(item.product_name ?? item.service_name ?? item.name ?? ''),
+      percent: percent ?? taxed[at]?.percent,
+    })),
+  );
   const number = String(sale.invoice_no || 'DRAFT');
-  const at = sale.sale_date ?? new Date().toISOString();
+  // The business's own clock, as on its other papers.
+  const [soldOn = '', soldAt = ''] = String(sale.sale_date ?? fiscalClock(Date.now())).split('T');
   const method = inOwnLanguage(sale.payment_method || 'Cash');
   const ifAny = (amount: unknown, row: () => string) => (exact(amount) > 0n ? row() : '');
 
   return html`<article class="receipt">
     ${block(
-      html`<h2 data-no-i18n>${identity.name}</h2>`,
-      aboutShop('Prop:', settings.owner_name),
-      settings.address ? html`<p data-no-i18n>${settings.address}</p>` : '',
-      aboutShop('Tel:', settings.phone),
-      ...identity.registration.map((line) => html`<p data-no-i18n>${line}</p>`),
+      identityHeaderHtml(identity, esc),
+      settings.owner_name ? html`<p>${inMarkup('Prop:')} ${ownText(settings.owner_name)}</p>` : '',
+      sale.status === 'void' ? html`<p><b>${inMarkup('Void receipt')}</b></p>` : '',
     )}
     ${block(
       row('Invoice:', bold(ownText(number))),
-      row('Date:', ownText(fmt.moment(at))),
+      row('Date:', ownText(`${fmt.date(soldOn)} ${soldAt.slice(0, 5)}`.trim())),
       row('Customer:', sale.customer_name ? ownText(sale.customer_name) : inMarkup('Walk-in customer')),
       row('Payment:', ownText(method)),
     )}
     ${block(
       itemRow(inMarkup('Item'), inMarkup('Qty'), inMarkup('Price'), inMarkup('Total')),
-      ...(sale.items ?? []).map((item) =>
+      ...(sale.items ?? []).map((item, at) =>
         itemRow(
-          bold(ownText(item.product_name ?? item.name)),
-          figure(fmt.qty(item.qty)),
+          bold(ownText(names[at])),
+          figure(fmt.qty(item.qty_exact ?? item.qty)),
           money(item.rate_exact ?? item.unit_price ?? item.rate ?? item.price),
           bold(money(amountOf(item))),
         ),
@@ -110,24 +129,29 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
         part > 0n ? row(taxLabel(percent), money(pageMoney().format(part, currency, day))) : '',
       ),
       row('TOTAL:', bold(money(total)), 'receipt__total'),
-      row(['Paid ({method}):', { method }], money(paid)),
+      // What he gave, so that it adds up with the change.
+      row(['Paid ({method}):', { method }], money(pageMoney().format(exact(paid) + exact(change), currency, day))),
       ifAny(change, () => row('Change:', money(change))),
       ifAny(due, () => row('Balance Due:', bold(money(due)))),
     )}
     ${block(
       html`<p>${ownText(`*${number}*`)}</p>`,
-      html`<p>${inMarkup('Thank you for your business!')}</p>`,
+      identityFooterHtml(identity, esc) || html`<p>${inMarkup('Thank you for your business!')}</p>`,
       html`<small data-no-i18n>RiridaRez POS Engine · Thermal Print</small>`,
     )}
   </article>`;
 }
 
 /** Prints the receipt. False when this page has nowhere to lay it out; a sale that doesn't add up is refused. */
-export function printThermalReceipt(sale: ReceiptSale, settings?: ReceiptSettings | null): boolean {
-  const receipt = formatThermalReceipt(sale, settings);
+export function printThermalReceipt(
+  sale: ReceiptSale,
+  settings?: ReceiptSettings | null,
+  confirmed?: DocumentIdentity,
+): boolean {
+  const receipt = formatThermalReceipt(sale, settings, confirmed);
   if (!document.getElementById('print-area')) return false;
   preparePrintArea().innerHTML = receipt;
-  printPage();
+  printArea();
   return true;
 }
 
@@ -144,8 +168,6 @@ const itemRow = (name: TrustedMarkup, ...figures: TrustedMarkup[]) =>
     <div>${name}</div>
     <div class="receipt__figures">${safeHtml(figures.map((value) => html`<span>${value}</span>`).join(''))}</div>
   </div>`;
-
-const aboutShop = (label: string, value: unknown) => (value ? html`<p>${inMarkup(label)} ${ownText(value)}</p>` : '');
 
 const bold = (value: TrustedMarkup) => safeHtml(html`<b>${value}</b>`);
 /** Business data: it is never translated, and keeps its own direction. */

@@ -4,6 +4,7 @@ import {
   formatThermalReceipt,
   printThermalReceipt,
   type ReceiptSale,
+  type ReceiptSettings,
 } from '../../../public/services/papers/thermal-receipt.ts';
 import { moneyIn } from '../../shared/money/fixture.ts';
 
@@ -27,9 +28,9 @@ const sale: ReceiptSale = {
 const shop = { business_name: 'Karim & Sons' };
 
 /** The receipt as somebody reads it. */
-function textOf(changes: Partial<ReceiptSale> = {}): string {
+function textOf(changes: Partial<ReceiptSale> = {}, settings: ReceiptSettings = shop): string {
   const page = document.createElement('div');
-  page.innerHTML = formatThermalReceipt({ ...sale, ...changes }, shop);
+  page.innerHTML = formatThermalReceipt({ ...sale, ...changes }, settings);
   return page.textContent.replace(/\s+/g, ' ');
 }
 
@@ -46,6 +47,23 @@ test('a receipt shows what was sold, and only the rows that say something', () =
   const draft = textOf({ invoice_no: undefined, discount: '10', tax_amount: '5', change: '50' });
   for (const part of ['*DRAFT*', 'Discount:-PKR 10.00', 'Tax:PKR 5.00', 'Change:PKR 50.00'])
     expect(draft).toContain(part);
+});
+
+test('what was given adds up with the change, and the shop has the last word', () => {
+  const receipt = textOf(
+    { sale_date: '2026-03-10T19:27', payment_method: 'Cash', change: '350' },
+    { ...shop, phone: '0300 1234567', document_footer: 'No returns after a week' },
+  );
+  expect(receipt).toMatch(/^ ?Karim & Sons.*Tel: 0300 1234567.*Date:10 Mar 2026 19:27/);
+  expect(receipt).toMatch(/TOTAL:PKR 150.00.*Paid \(Cash\):PKR 500.00.*Change:PKR 350.00/);
+  expect(receipt).toContain('No returns after a week');
+  expect(receipt).not.toContain('Thank you');
+});
+
+test('goods name their rate only where there are several', () => {
+  const lines = ['18', '5'].map((tax_percent) => ({ name: 'Tea', qty: '1', rate: '75', amount: '75', tax_percent }));
+  expect(textOf({ items: lines })).toMatch(/Tea · 18%.*Tea · 5%/);
+  expect(textOf({ items: lines, tax_percent: '18' })).not.toContain('Tea ·');
 });
 
 test.each<[Partial<ReceiptSale>, string]>([

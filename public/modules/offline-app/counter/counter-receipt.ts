@@ -2,6 +2,8 @@ import { showWork } from '../../../core/busy-button.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { deliverPdf, documentPlatform } from '../../../services/document-delivery.ts';
+import { safeLogo } from '../../../services/papers/letterhead.ts';
+import { loadLogo } from '../../../services/papers/loaded-logo.ts';
 import { keptLetterhead } from '../../../services/papers/reviewed-letterhead.ts';
 import {
   type CounterReceipt,
@@ -142,6 +144,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     const kept = () => keptLetterhead(platform.storage.local)?.read();
     // On a new device there is none yet.
     if (!kept() && S.online) await shell.confirmedLetterhead().catch(() => undefined);
+    await loadLogo(safeLogo(kept()?.logo));
     return { ...kept(), business_name: S.tenant };
   }
 

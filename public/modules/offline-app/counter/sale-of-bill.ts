@@ -1,3 +1,4 @@
+import { fiscalTime } from '../../../services/fiscal-date.ts';
 import type { CounterReceipt } from '../../../services/papers/shell-counter-receipt.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import type { SaleDraft } from '../../../shared/document-posting.ts';
@@ -65,6 +66,7 @@ export function receiptOfBill(shell: Shell, no: string, quote: Quote, customer: 
   return {
     no,
     date: shell.isoToday(),
+    time: fiscalTime(shell.platform.clock.now()),
     party: customer?.n ?? null,
     payName: cash ? 'Cash' : 'On account',
     currency: S.cur,
