@@ -223,6 +223,11 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     reset,
     apply,
     refresh: () => read(false),
+    changed() {
+      // What was asked before may be answered as it was before.
+      interruptReading();
+      void read(false);
+    },
   };
 }
 

@@ -191,7 +191,8 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
 });
 
 test('whoever is given another role has its menu at once, on the page that is open', async ({ shop }) => {
-  shop.expectError(/status of (401|403)|ERR_/);
+  // The page may still be asking what the new role may not read.
+  shop.expectError(/status of (401|403)|ERR_|Your role may not do this/);
   const manager = await shop.server.hire(shop.owner, 'manager');
   const page = await shop.open({ as: manager });
   await page.locator('#sideNav').getByText('Expenses', { exact: true }).waitFor();

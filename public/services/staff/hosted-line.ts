@@ -11,7 +11,7 @@ export function followServer(
   const { page } = platform;
   const tell = () => send(page, 'zarlen:approvals-changed');
   // With another role comes another menu.
-  const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
+  const rightsChanged = () => globalThis.ZarlenBusinessAccess?.changed();
   const opened = () => {
     tell();
     rightsChanged();

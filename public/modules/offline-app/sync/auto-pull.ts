@@ -51,8 +51,6 @@ export function pullByItself(
     callIfThere('learnServerTaxRate');
   }
 
-  const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
-
   const stream = createChangeStream(
     platform,
     {
@@ -64,7 +62,6 @@ export function pullByItself(
         if (!isNew) {
           tellOfChange();
           learnTax();
-          rightsChanged();
         }
         if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
       },
@@ -80,7 +77,7 @@ export function pullByItself(
         learnTax();
       },
       approvalsChanged: () => send(page, 'zarlen:approvals-changed'),
-      rightsChanged,
+      rightsChanged: () => void globalThis.ZarlenBusinessAccess?.refresh(),
       lost() {
         isEntering = false;
       },
