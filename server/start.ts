@@ -4,7 +4,6 @@ import fastify from 'fastify';
 import { openReadApart } from './http/apart.ts';
 import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
-import { openFairTurns } from './http/fair-turns.ts';
 import { openLaterSteps } from './http/later-steps.ts';
 import { listenAt } from './http/listen.ts';
 import { phoneAccess } from './http/origin.ts';
@@ -83,9 +82,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   });
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
-  // Who is next is settled before a clerk is asked.
-  const turns = openFairTurns(clerk === undefined ? undefined : Number.POSITIVE_INFINITY);
-  const later = openLaterSteps(turns, businesses.works, now);
+  const later = openLaterSteps(businesses.works, now);
   const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;
   const end = async () => {
@@ -108,7 +105,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    const work = { readApart: openReadApart(routes), mayTake: options.mayTake, turns, later };
+    const work = { readApart: openReadApart(routes), mayTake: options.mayTake, later };
     registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, ...work });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});

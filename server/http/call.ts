@@ -9,13 +9,12 @@ import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
-import { addressOf, networkOf } from './address.ts';
+import { addressOf } from './address.ts';
 import type { Answering, AskedApart, ReadApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
 import { refusalOf } from './errors.ts';
-import type { FairTurns } from './fair-turns.ts';
 import type { LaterSteps } from './later-steps.ts';
 import { readBody } from './read.ts';
 import { type Refusal, refuse } from './refusal.ts';
@@ -47,8 +46,6 @@ export interface Services {
   readonly readApart: ReadApart;
   /** Told before work that is to be given up after so many milliseconds. */
   readonly mayTake?: ((ms: number) => void) | undefined;
-  /** The turns that businesses take in the thread that posts. */
-  readonly turns: FairTurns;
   readonly beginDay: DailyWork;
   readonly copies: Copies;
   readonly later: LaterSteps;
@@ -60,12 +57,6 @@ const PROOF_HOLDS_MS = 10 * 60_000;
 /** To read a typed or spoken instruction takes some hundredths of this; on a busy machine with 50,000 goods, a quarter. */
 const BRIEF_MS = 4000;
 
-/** Whose requests take turns with those of others: a business, or strangers of one place. */
-export const whoAsks = ({ session, raw }: FastifyRequest) => session?.tenantId ?? networkOf(addressOf(raw));
-
-/** Whether nobody waits for the answer any more. */
-export const isGone = ({ raw }: FastifyRequest): boolean => raw.socket.destroyed;
-
 /** One call of a route, from the checks to the answer. */
 export async function perform(route: Route, request: FastifyRequest, services: Services): Promise<Reply> {
   const open: OpenCall = {
@@ -74,8 +65,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     people: services.people,
     businesses: services.businesses,
     session: request.session,
-    isGone: () => isGone(request),
-    nextTurn: () => services.turns.wait(whoAsks(request)),
+    isGone: () => request.raw.socket.destroyed,
   };
   const { session } = request;
   const handle = route.handle as (call: object) => unknown;

@@ -5,7 +5,6 @@ import { settleNext } from '../ledger/stock/late-costs.ts';
 import { withoutWaiting } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
 import type { Works } from '../store/works.ts';
-import type { FairTurns } from './fair-turns.ts';
 import { isBusy, Refusal } from './refusal.ts';
 
 /** Does what a write has left for later, in short steps behind what people ask for. */
@@ -17,7 +16,7 @@ export interface LaterSteps {
   close(): void;
 }
 
-export function openLaterSteps(turns: FairTurns, works: Works, now: () => number): LaterSteps {
+export function openLaterSteps(works: Works, now: () => number): LaterSteps {
   /** The businesses for which something was left at their last request. */
   const waiting = new Set<string>();
   let isClosed = false;
@@ -28,7 +27,6 @@ export function openLaterSteps(turns: FairTurns, works: Works, now: () => number
       for (let took = 0; nextAhead(book) !== undefined; ) {
         // Half of the time is left to others.
         await wait(took, undefined, { ref: false });
-        await turns.wait(id);
         if (isClosed) return;
         const begun = performance.now();
         const moment = new Date(now());

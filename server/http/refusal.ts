@@ -34,11 +34,6 @@ export const isPutOff = (error: unknown): boolean =>
 /** Whether a write gave up waiting for that of another server. */
 export const isBusy = (error: unknown): boolean => (error as { code?: string }).code === 'SQLITE_BUSY';
 
-/** Ends work that nobody waits for any more, before it begins. Nobody hears this. */
-export function needAsker(isGone: () => boolean): void {
-  if (isGone()) throw new Refusal(408, 'ASKER_GONE', '');
-}
-
 /** Ends the request with this refusal; in a write nothing stays written. */
 export function refuse(
   status: number,

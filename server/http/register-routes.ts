@@ -4,14 +4,13 @@ import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { ASKED_FIRST } from '../door/asked-first.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
-import { openLines } from './apart.ts';
-import { readBodies, withBody } from './bodies.ts';
-import { checkBeforeUpload, isGone, perform, type Services, whoAsks } from './call.ts';
+import { readBodies } from './bodies.ts';
+import { checkBeforeUpload, perform, type Services } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { bearerOf, tokenOf } from './cookie.ts';
 import { answerError } from './errors.ts';
 import { checkOrigin } from './origin.ts';
-import { needAsker, refuse } from './refusal.ts';
+import { refuse } from './refusal.ts';
 import type { Route } from './route.ts';
 import { registerServiceReads } from './service-access.ts';
 import { readUploads, type Upload } from './uploads.ts';
@@ -53,17 +52,14 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
         });
       });
 
-      const packing = openLines(2);
       api.addHook('onSend', async (request, answer, content) => {
         const isLong = (typeof content === 'string' || Buffer.isBuffer(content)) && content.length > COMPRESSED_FROM;
-        if (!isLong || isGone(request) || !takesGzip(request.headers['accept-encoding'])) return content;
+        if (!isLong || !takesGzip(request.headers['accept-encoding'])) return content;
         if (answer.hasHeader('content-encoding') || !shrinks(String(answer.getHeader('content-type')))) return content;
         answer.header('content-encoding', 'gzip').removeHeader('content-length');
-        // Many large answers at once would keep the small ones of others waiting.
-        return packing(request.session?.tenantId ?? '', () => compress(content));
+        return compress(content);
       });
 
-      const { turns } = services;
       const register = (place: FastifyInstance, route: Route) => {
         const bodyLimit = route.bodyLimit ?? (route.who === 'anyone' ? STRANGERS_BODY_LIMIT : BODY_LIMIT);
         place.route({
@@ -78,17 +74,9 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
             if (request.headers[ASKED_FIRST]) return answer.header(ASKED_FIRST, String(bodyLimit)).send('');
           },
           handler: async (request, answer) => {
-            const who = whoAsks(request);
-            const wait = async () => {
-              await turns.wait(who);
-              needAsker(() => isGone(request));
-            };
-            const work = () => perform(route, request, services);
-            const { status, headers, body } = await (route.isUpload
-              ? wait()
-                  .then(work)
-                  .finally((request.body as Upload).drop)
-              : withBody(request, { limit: bodyLimit, who, wait }, work));
+            const { status, headers, body } = await perform(route, request, services).finally(() => {
+              if (route.isUpload) (request.body as Upload).drop();
+            });
             // An answer to HEAD has no body. Left open, a stream of events would go on for ever.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
             return answer

@@ -98,8 +98,6 @@ export interface OpenCall {
   readonly session: Session | undefined;
   /** Whether the client has closed the connection. */
   isGone(): boolean;
-  /** Lets others in before long work that follows a pause: the pauses of many may end at once. */
-  nextTurn(): Promise<void>;
 }
 
 interface PersonCall extends OpenCall {

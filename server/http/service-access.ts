@@ -40,7 +40,6 @@ export function registerServiceReads(api: FastifyInstance, routes: readonly Rout
             if (!scopes.includes(scope)) refuseScope();
             count(session.id, limitOf(path), services.now());
             request.session = session;
-            await services.turns.wait(session.tenantId);
             const { status, headers, body } = await perform(route, request, services);
             return answer
               .code(status)

@@ -158,7 +158,6 @@ async function signUp(
   checkPassphrase(body.password, body.email, body.shop_name);
   const begun = people.tries.begin('signup', '', headers, now);
   const hash = await people.passwords.hash(body.password, askerOf(call, normalEmail(body.email), begun));
-  await call.nextTurn();
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
   const place = body.country_code ?? (body.timezone ? undefined : 'PK');
   const tenantId = randomUUID();

@@ -123,10 +123,7 @@ async function newHash(call: Call & { body: { password?: string | undefined } },
   const { people, tenant, body } = call;
   const { password: chosen = '' } = body;
   checkPassphrase(chosen, account, tenant.name);
-  const hash = await people.passwords.hash(chosen, askerOf(call, account));
-  // A long list may be coming in just now.
-  await call.nextTurn();
-  return hash;
+  return people.passwords.hash(chosen, askerOf(call, account));
 }
 
 /** The password of somebody who has an account on this server already. By typing it they agree to come in. */
@@ -143,7 +140,6 @@ async function provedHash(call: Call & { body: { username: string; password: str
     ]);
   }
   guess.right();
-  await call.nextTurn();
   return person.passwordHash;
 }
 

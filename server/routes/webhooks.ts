@@ -36,7 +36,6 @@ export default defineRoutes(
     const { people, tenant, book, session, body, now } = call;
     const { url, description = null, event_types: eventTypes = [], payload_mode: payloadMode = 'identity' } = body;
     await needPublicHost(new URL(url).hostname);
-    await call.nextTurn();
     const secret = book.transaction(() => {
       const asked = {
         id: body.id,

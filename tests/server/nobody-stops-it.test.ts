@@ -1,19 +1,11 @@
-import { randomUUID } from 'node:crypto';
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
-import { request } from 'node:http';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import fastify, { type FastifyRequest } from 'fastify';
 import { expect } from 'vitest';
 import { readEntry } from '../../public/shared/instructions/read-entry.ts';
 import { readInstruction } from '../../public/shared/instructions/read-instruction.ts';
-import { withBody } from '../../server/http/bodies.ts';
-import { readUploads } from '../../server/http/uploads.ts';
 import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
 import { soundsLike } from '../../server/ledger/instructions/urdu-names.ts';
 import { openSqlite } from '../../server/sqlite.ts';
-import { PASSWORD_COST } from '../../server/store/passwords.ts';
-import { type Client, startTestServer, test } from './harness.ts';
+import { type Client, test } from './harness.ts';
 
 /** What one business enters must leave the server to all others. Here its end is the end of the test's own process. */
 
@@ -104,53 +96,6 @@ test('of hundreds of requests that one session sends at once, all are answered',
   const owner = await server.signUp();
   const ask = (at: number) => (at % 2 ? owner.get('/auth/me') : owner.post('/customers', { name: `Customer ${at}` }));
   expect(await Promise.all(Array.from({ length: 600 }, (_, at) => ask(at)))).toHaveLength(600);
-});
-
-test('while many sign up at once, the server answers others after each new book', async () => {
-  const server = await startTestServer({ passwordCost: PASSWORD_COST });
-  let made = 0;
-  const signUp = () => server.signUp().finally(() => (made += 1));
-  const all = Promise.all(Array.from({ length: 8 }, signUp));
-  let most = 0;
-  for (let before = 0; made < 8; before = made) {
-    await fetch(`${server.url}/healthz`);
-    most = Math.max(most, made - before);
-  }
-  await all;
-  await server.close();
-  // On a busy machine some answers come to this test in one go.
-  expect(most).toBeLessThan(5);
-});
-
-test('what one person sends in hundreds is read one by one, each in its turn', async () => {
-  let turns = 0;
-  const read: number[] = [];
-  const parseJson = (text: string) => read.push(turns) && JSON.parse(text);
-  const wait = async () => {
-    await new Promise(setImmediate);
-    turns += 1;
-  };
-  const send = () => withBody({ body: '{}', parseJson } as FastifyRequest, { limit: 1, who: '', wait }, async () => {});
-  for (let sent = 0; sent < 3; sent += 1) await send();
-  expect(read).toEqual([1, 2, 3]);
-});
-
-test('of the files that one business sends and never ends, only the latest stay on the disk', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'zarlen-uploads-'));
-  const app = fastify({ forceCloseConnections: true });
-  readUploads(app, () => join(folder, randomUUID()));
-  app.post('/', async () => ({}));
-  const url = await app.listen();
-  const answers: number[] = [];
-  for (let sent = 0; sent < 5; sent += 1) {
-    const line = request(url, { method: 'POST', headers: { 'content-type': 'application/json' } });
-    line.on('response', ({ statusCode = 0 }) => answers.push(statusCode)).on('error', () => {});
-    line.write('{"backup": "');
-    await expect.poll(async () => (await readdir(folder)).length).toBe(Math.min(sent + 1, 3));
-  }
-  await expect.poll(() => answers).toEqual([429, 429]);
-  await app.close();
-  await rm(folder, { recursive: true });
 });
 
 test.each([

@@ -189,6 +189,15 @@ test('the phone calls from its own origin with a token, and without cookies', as
   expect((await asks('https://evil.example')).headers.has('access-control-allow-origin')).toBe(false);
 });
 
+test.each([
+  ['cut off', '{"text": "a"'],
+  ['nested too deeply', `{"text": "a", "more": ${'['.repeat(100)}${']'.repeat(100)}}`],
+  ['a record with a parent of its own', '{"text": "a", "__proto__": {}}'],
+])('content that is %s is refused', async (_what, text) => {
+  const answer = await owner.send('POST', '/tools/notes', Buffer.from(text));
+  expect([answer.status, (await answer.json()).code]).toEqual([400, 'UNREADABLE_REQUEST']);
+});
+
 test('a compressed body counts as what comes out of it', async () => {
   const send = (content: Uint8Array, encoding = 'gzip') =>
     owner.send('POST', '/tools/notes', content, { 'content-encoding': encoding });

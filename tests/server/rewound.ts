@@ -5,7 +5,6 @@ import fastify, { type InjectOptions } from 'fastify';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { openReadApart } from '../../server/http/apart.ts';
 import { oncePerDay } from '../../server/http/daily.ts';
-import { openFairTurns } from '../../server/http/fair-turns.ts';
 import { registerRoutes } from '../../server/http/register-routes.ts';
 import { migrationsOf, readFamilies } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
@@ -49,12 +48,7 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
   const people = createPeople(folder.people, folder.secrets, { log2: 8, parallel: 1 });
   // Who is signed in stays so, wherever the clock stands.
   const sessions = { ...people.sessions, find: (token: string) => people.sessions.find(token, begun) };
-  const turns = openFairTurns();
   const app = fastify();
-  // What comes without a line has none that could fall silent.
-  app.addHook('onRequest', async ({ raw }) => {
-    raw.setTimeout ??= () => raw;
-  });
   registerRoutes(app, routes, {
     people: { ...people, sessions },
     businesses,
@@ -64,7 +58,6 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     copies: { renew() {}, close: async () => {} },
     later: { isWaitedFor: () => false, goOn() {}, close() {} },
     readApart: openReadApart(routes),
-    turns,
   });
 
   let cookie = '';
