@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { requestCapabilityKeys } from '../../public/shared/business-capabilities.ts';
 import { checkAccess, checkKeys, checkPolicy } from '../business/access.ts';
+import { rehearse } from '../business/rehearse.ts';
 import { refusalOf } from '../http/errors.ts';
 import { flag, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, LISTS, post, type Reader, Reply } from '../http/route.ts';
@@ -153,20 +154,7 @@ function takeRows(
       if (performance.now() >= until) break;
     }
   };
-  if (call.body.check_only) undone(call, takeAll);
+  if (call.body.check_only) rehearse(call.book, takeAll);
   else takeAll();
   return { counts, results };
-}
-
-/** Does the work, and takes back what it has written. */
-function undone({ book }: Call, work: () => void): void {
-  const done = new Error('Taken back');
-  try {
-    book.transaction(() => {
-      work();
-      throw done;
-    });
-  } catch (error) {
-    if (error !== done) throw error;
-  }
 }

@@ -27,7 +27,6 @@ import {
   importOf,
   isSameImport,
   type RefusedGoods,
-  rowsOf,
   sendImport,
 } from './goods-import.ts';
 
@@ -160,7 +159,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
       void imported();
     } catch (error) {
       if (definiteRefusal(error)) held.intent = null;
-      if (sent.parts.some(({ result }) => result)) void imported();
+      if (sent.results.length > 0) void imported();
       dialog.toast(['Import failed: {reason}', { reason: reasonOf(error) }], 'error');
     } finally {
       held.busy = false;
@@ -176,7 +175,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
   });
   button.addEventListener('click', () => (isAcknowledged ? file.click() : send()));
   part(el, '[data-template]').addEventListener('click', () => downloadTemplate(dialog));
-  if (chosen) showRows(rowsOf(chosen), NOTHING_KNOWN);
+  if (chosen) showRows(chosen.rows, NOTHING_KNOWN);
   draw();
 }
 
@@ -227,33 +226,31 @@ const lacksCost = (row: ImportedRow, known: KnownGoods): boolean =>
 
 /** What is wrong with the file, line by line, and what is worth knowing about it. */
 function showProblems(place: HTMLElement, { errors, warnings, rows, records }: Omit<ProductCsv, 'isUnvalued'>): void {
-  const list = (kind: string, found: readonly CsvProblem[]) => {
-    const lines = alike(found, kindOf)
-      .slice(0, PROBLEMS_SHOWN)
-      .map(([{ line, column, message }, ...more]) => {
-        const at: Phrase = column
-          ? ['Line {line} · {column}:', { line, column }]
-          : line
-            ? ['Line {line}:', { line }]
-            : '';
-        const places = more.map((other) => other.line).join(', ');
-        const also = more.length > 0 ? inMarkup(['(also in lines {places})', { places }]) : '';
-        return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi> ${also}</li>`;
-      });
+  const list = (kind: string, found: ReturnType<typeof alike<CsvProblem>>) => {
+    const lines = found.slice(0, PROBLEMS_SHOWN).map(([{ line, column, message }, ...more]) => {
+      const at: Phrase = column
+        ? ['Line {line} · {column}:', { line, column }]
+        : line
+          ? ['Line {line}:', { line }]
+          : '';
+      const places = more.map((other) => other.line).join(', ');
+      const also = more.length > 0 ? inMarkup(['(also in lines {places})', { places }]) : '';
+      return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi> ${also}</li>`;
+    });
     return safeHtml(html`<ul>${safeHtml(lines.join(''))}</ul>`);
   };
   const count = errors.length;
-  const more = alike(errors, kindOf)
-    .slice(PROBLEMS_SHOWN)
-    .reduce((sum, { length }) => sum + length, 0);
+  const wrong = alike(errors, kindOf);
+  const more = wrong.slice(PROBLEMS_SHOWN).flat().length;
   const heading = count === 1 ? ONE_PROBLEM : MORE_PROBLEMS;
   const valid =
     records === 1 ? '{valid} of {records} product row are valid.' : '{valid} of {records} product rows are valid.';
   place.innerHTML =
     (count > 0
       ? html`<div class="report-error"><p><b>${inMarkup([heading, { count }])}</b> ${inMarkup([valid, { valid: rows.length, records }])}</p>
-          ${list('error', errors)}${more > 0 ? inMarkup(['…and {more} more.', { more }]) : ''}</div>`
-      : '') + (warnings.length > 0 ? html`<h3>${inMarkup('Notes')}</h3>${list('warning', warnings)}` : '');
+          ${list('error', wrong)}${more > 0 ? inMarkup(['…and {more} more.', { more }]) : ''}</div>`
+      : '') +
+    (warnings.length > 0 ? html`<h3>${inMarkup('Notes')}</h3>${list('warning', alike(warnings, kindOf))}` : '');
   place.hidden = count === 0 && warnings.length === 0;
 }
 

@@ -2,7 +2,7 @@ import type { Place } from '../../components/page.ts';
 import { refusalText } from '../../core/refusal-text.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import type { ProductCsvRow } from '../../services/imports/product-csv-import.ts';
-import { takenOf } from '../../services/imports/shell-import/parts.ts';
+import { PART, takenOf } from '../../services/imports/shell-import/parts.ts';
 import { validators } from '../../services/response-validators.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 
@@ -23,46 +23,40 @@ export interface RefusedGoods {
 
 /** One file. It goes out part by part, so that nobody at a till waits for it, and each part is taken once. */
 export interface GoodsImport {
-  readonly parts: ImportPart[];
+  readonly rows: readonly ImportedRow[];
+  /** What became of the first ones, part by part. */
+  readonly results: ImportResult[];
+  /** How many rows those were. */
+  taken: number;
+  /** By this, the server knows the next part when it comes again. */
+  key: string;
 }
 
-interface ImportPart {
-  readonly key: string;
-  products: readonly ImportedRow[];
-  result?: ImportResult;
-}
-
-const PART = 500;
 const COUNTS = ['created', 'updated', 'skipped', 'rejected'] as const;
 
-export function importOf(rows: readonly ImportedRow[]): GoodsImport {
-  const parts: ImportPart[] = [];
-  for (let at = 0; at < rows.length; at += PART) {
-    parts.push({ key: newRequestId(), products: rows.slice(at, at + PART) });
-  }
-  return { parts };
-}
+export const importOf = (rows: readonly ImportedRow[]): GoodsImport => ({
+  rows,
+  results: [],
+  taken: 0,
+  key: newRequestId(),
+});
 
 /** Whether both came from the same rows. */
 export const isSameImport = (one: GoodsImport, other: GoodsImport): boolean =>
-  rowsOf(one).length === rowsOf(other).length && JSON.stringify(rowsOf(one)) === JSON.stringify(rowsOf(other));
-
-export const rowsOf = ({ parts }: GoodsImport): ImportedRow[] => parts.flatMap(({ products }) => products);
+  one.rows.length === other.rows.length && JSON.stringify(one.rows) === JSON.stringify(other.rows);
 
 /** Sends what has no answer yet. After a failure the same import goes on where it ended. */
-export async function sendImport(place: Pick<Place, 'postOnce'>, { parts }: GoodsImport): Promise<ImportResult> {
-  // The list grows on the way: what the server left of a part, lest the tills wait, is the next one.
-  for (const [at, part] of parts.entries()) {
-    if (part.result) continue;
-    const { key, products: rows } = part;
-    const products = rows.map(({ line: _, ...row }) => row);
-    const answer = await place.postOnce('/products/bulk-import', { products, in_steps: true }, key);
-    const taken = takenOf(answer, rows.length);
-    part.result = resultOf(answer, rows.slice(0, taken));
-    part.products = rows.slice(0, taken);
-    if (taken < rows.length) parts.splice(at + 1, 0, { key: newRequestId(), products: rows.slice(taken) });
+export async function sendImport(place: Pick<Place, 'postOnce'>, list: GoodsImport): Promise<ImportResult> {
+  const { rows, results } = list;
+  while (list.taken < rows.length) {
+    const part = rows.slice(list.taken, list.taken + PART);
+    const products = part.map(({ line: _, ...row }) => row);
+    const answer = await place.postOnce('/products/bulk-import', { products, in_steps: true }, list.key);
+    const taken = takenOf(answer, part.length);
+    results.push(resultOf(answer, part.slice(0, taken)));
+    list.taken += taken;
+    list.key = newRequestId();
   }
-  const results = parts.flatMap(({ result = [] }) => result);
   const sums = COUNTS.map((name) => [name, results.reduce((sum, result) => sum + result[name], 0)]);
   const errors = results.flatMap((result) => result.errors);
   return { ...(Object.fromEntries(sums) as Record<(typeof COUNTS)[number], number>), errors };

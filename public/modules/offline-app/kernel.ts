@@ -5,6 +5,7 @@ import { refusalText } from '../../core/refusal-text.ts';
 import { timeToRead } from '../../core/toast.ts';
 import { onceShown } from '../../platform/once-shown.ts';
 import { writeClient } from '../../services/forms/shell-write-client.ts';
+import type { PostImportBatch } from '../../services/imports/shell-import/parts.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { listen, type ServerWarning, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
@@ -38,14 +39,7 @@ export interface KernelFunctions {
   captureWriteView(): () => boolean;
   /** Posts to the server. The path is without `/api`. */
   postCanonical(path: string, body: object): Promise<object>;
-  /** The server answers a repeat under the same id with its first answer. */
-  postImportBatch(
-    path: string,
-    rows: readonly object[],
-    bodyKey?: string,
-    importId?: string,
-    isCheck?: boolean,
-  ): Promise<object>;
+  readonly postImportBatch: PostImportBatch;
   zarlenImportApiUrl(path: string): string;
   announceServerWarnings<Answer>(answer: Answer): Answer;
 }

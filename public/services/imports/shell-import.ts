@@ -11,7 +11,13 @@ import type { ImportFile, ImportGround, ImportKind, ImportRow, Kept, Rename } fr
 import { importKind, rowsOfKind } from './shell-import/kinds.ts';
 import { askOpeningDay } from './shell-import/opening-day.ts';
 import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
-import { addReply, type ImportReply, postInParts, type RefusedRow } from './shell-import/parts.ts';
+import {
+  addReply,
+  type ImportReply,
+  type PostImportBatch,
+  postInParts,
+  type RefusedRow,
+} from './shell-import/parts.ts';
 import { readFile } from './shell-import/read-file.ts';
 import { importProgress, showFileProblems, showImportRefusals } from './shell-import/refusals.ts';
 import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/review.ts';
@@ -27,13 +33,7 @@ export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business' | 'i
   parseCSV(text: string): string[][];
   persist(): void;
   partyShapedFile(kind: string, table: CsvTable): Phrase | '';
-  postImportBatch(
-    path: string,
-    rows: readonly object[],
-    bodyKey?: string,
-    importId?: string,
-    isCheck?: boolean,
-  ): Promise<object>;
+  readonly postImportBatch: PostImportBatch;
   pullNow(): Promise<number>;
   queue(): void;
   saySaved(phrase: Phrase, ms?: number): Promise<void>;

@@ -36,6 +36,16 @@ export interface ImportStop {
   readonly isUncertain: boolean;
 }
 
+/** Posts rows of a list. The server answers a repeat under the same id with its first answer. */
+export type PostImportBatch = (
+  path: string,
+  rows: readonly object[],
+  bodyKey?: string,
+  importId?: string,
+  /** Only tells what would become of them. */
+  isCheck?: boolean,
+) => Promise<object>;
+
 export interface PartNeeds {
   /**
    * Sends rows. The server takes as many as it can without holding up the tills, and says how many. It does nothing again for an id
@@ -54,7 +64,8 @@ export interface ImportProgress {
   done(): void;
 }
 
-const PART = 500;
+/** So many rows go out at once. The server takes as many of them as the tills allow. */
+export const PART = 500;
 /** Longer than the server takes for a part on a slow day. What has no answer by then is lost, and asked for again. */
 const ANSWER_WITHIN_MS = 60_000;
 const ASK_AGAIN_AFTER_MS = [2_000, 5_000];
