@@ -24,3 +24,16 @@ const READERS = WORDS.map(
 /** What reads a column that holds nothing but sides; undefined for any other. */
 export const sideReader = (texts: readonly (string | undefined)[]): SideReader | undefined =>
   texts.length > 0 ? READERS.find((sideOf) => texts.every(sideOf)) : undefined;
+
+/** Finds the column that tells the side of each amount: that of a balance stands behind it. */
+export function sideColumn(
+  headings: readonly string[],
+  amount: number,
+  textsOf: (column: number, heading: string) => readonly (string | undefined)[],
+) {
+  const telling = headings.flatMap((heading, at) => {
+    const sideOf = sideReader(textsOf(at, heading));
+    return sideOf ? [{ at, sideOf }] : [];
+  });
+  return telling.find(({ at }) => at > amount) ?? telling[0];
+}

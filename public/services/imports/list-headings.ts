@@ -1,7 +1,7 @@
 import type { Phrase } from '../../core/phrases.ts';
 import { sideReader } from '../../shared/ledger-sides.ts';
 import { normalizeSearch, plainNumber } from '../../shared/search-text.ts';
-import { markedAmount, sidesInBalances } from './owed-sides.ts';
+import { BALANCE, markedAmount, sidesInBalances } from './owed-sides.ts';
 
 /** By which headings each column of a list is known, the surest first. They are compared by their letters and digits alone. */
 export type Headings<Field extends string> = Readonly<Record<Field, readonly string[]>>;
@@ -64,8 +64,20 @@ export const SUPPLIERS = headings({
 
 export const OPENINGS = headings({ ...PARTY, name: `${PERSON}, ${ANY_PARTY}`, type: 'type, kind, قسم' });
 
+export const ACCOUNTS = headings({
+  code: PARTY.code,
+  name: PERSON,
+  classification: 'classification, class, type, account type',
+  sub_classification: 'sub classification, sub class, sub type',
+  opening_balance: PARTY.opening_balance,
+});
+
+/** Of a list that hardly any program has, the columns are called as in our template: "Debit account" is "debit_account". */
+export const asInTemplate = (columns: readonly string[]): Headings<string> =>
+  headings(Object.fromEntries(columns.map((column) => [column, column])));
+
 /** "Sale Rate (Rs.)" and "sale_rate" are one heading. */
-export function folded(heading: string): string {
+function folded(heading: string): string {
   const named = normalizeSearch(heading).replace(/(?<=.)\([^()]*\)|(?<=.)\b(?:rs|pkr)\b/g, '');
   return named.replace(/[^\p{L}\p{N}]/gu, '');
 }
@@ -156,8 +168,8 @@ export function likeTemplate(rows: string[][], known: Headings<string>): string[
   const [first, ...list] = rows.slice(at);
   if (!first || Number(columns.name) < 0) return rows;
   const names = new Map(Object.entries(columns).map(([field, column]) => [column, field]));
-  const named = [first.map((heading, column) => names.get(column) ?? heading), ...list.filter((row) => !isTotal(row))];
-  return 'opening_balance' in known ? sidesInBalances(named, first) : named;
+  const named = [first.map((heading, column) => names.get(column) ?? heading), ...list];
+  return BALANCE in known ? sidesInBalances(named, first) : named;
 }
 
 /**

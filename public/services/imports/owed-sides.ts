@@ -1,10 +1,10 @@
-import { type Side, sideReader } from '../../shared/ledger-sides.ts';
+import { type Side, sideColumn, sideReader } from '../../shared/ledger-sides.ts';
 import { plainNumber } from '../../shared/search-text.ts';
 import { inPlaceOf } from '../files/shell-csv.ts';
 
 /** Who owes whom: other programs say so behind the amount, in a column beside it, or by a column for each side. */
 
-const BALANCE = 'opening_balance';
+export const BALANCE = 'opening_balance';
 const OTHERS = ['code', 'name', 'phone'];
 const MARKS: Readonly<Record<Side, string>> = { debit: 'Dr', credit: 'Cr' };
 const MARK = /(?<!\p{L})(?:(dr|debit)|cr|credit)(?!\p{L})\.?/iu;
@@ -32,12 +32,10 @@ export function sidesInBalances(rows: string[][], written: readonly string[]): s
       return text ? `${text} ${MARKS[side]}` : '';
     });
   }
-  const telling = head.flatMap((name, at) => (!OTHERS.includes(name) && sideReader(column(at)) ? at : []));
-  const at = telling.find((one) => one > balance) ?? telling[0];
-  const sideOf = at === undefined ? undefined : sideReader(column(at));
-  if (balance < 0 || at === undefined || !sideOf) return rows;
-  return joined(rows, balance, at, (row) => {
-    const [amount = '', side] = [row[balance]?.trim(), sideOf(row[at])];
+  const told = sideColumn(head, balance, (at, name) => (OTHERS.includes(name) ? [] : column(at)));
+  if (balance < 0 || !told) return rows;
+  return joined(rows, balance, told.at, (row) => {
+    const [amount = '', side] = [row[balance]?.trim(), told.sideOf(row[told.at])];
     return isFilled(amount) && side && !markedAmount(amount).side ? `${amount} ${MARKS[side]}` : amount;
   });
 }

@@ -1,7 +1,7 @@
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { type CsvRecord, csvRecords } from '../../../public/shared/csv-records.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
-import { sideReader } from '../../../public/shared/ledger-sides.ts';
+import { sideColumn } from '../../../public/shared/ledger-sides.ts';
 import { plainDigits } from '../../../public/shared/search-text.ts';
 import { DATE_FORMATS } from '../../../public/shared/statement-dates.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -98,7 +98,12 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     (record) => /\d/.test(figure(record, 'date')) && (amountOf(figure(record, 'amount')) ?? 0) !== 0,
   );
   const isSigned = movements.some((record) => (amountOf(figure(record, 'amount')) ?? 0) < 0);
-  const sideOf = isSigned ? undefined : sideColumn(head, movements);
+  // A bank that writes its amounts without a sign says beside them whether they went out or came in.
+  const told = isSigned
+    ? undefined
+    : sideColumn(head.cells, head.cells.indexOf(columns.amount ?? '\n'), (at) =>
+        movements.map(({ values }) => values[at]),
+      );
 
   let pending = 0;
   const rows: StatementRow[] = [];
@@ -140,7 +145,7 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     } else {
       const amount = amounts.reduce(
         (sum, { column, minor = 0 }) =>
-          sum + (column === 'debit' ? side : sideOf?.(record) === 'debit' ? -1 : 1) * minor,
+          sum + (column === 'debit' ? side : told?.sideOf(record.values[told.at]) === 'debit' ? -1 : 1) * minor,
         0,
       );
       rows.push({
@@ -158,18 +163,6 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
 
 /** The bank has not booked it yet, and may never do so. */
 const PENDING = /^\s*(pending|not (yet )?(booked|posted)|uncleared)\s*$/i;
-
-/** Where a bank that writes one amount without a sign says whether it went out or came in: that of a balance stands behind it. */
-function sideColumn({ cells, columns }: Head, movements: readonly CsvRecord[]) {
-  const { amount, debit, credit } = columns;
-  if (!amount || debit || credit || movements.length === 0) return undefined;
-  const telling = cells.flatMap((_, at) => {
-    const sideOf = sideReader(movements.map(({ values }) => values[at]));
-    return sideOf ? [{ at, sideOf }] : [];
-  });
-  const found = telling.find(({ at }) => at > cells.indexOf(amount)) ?? telling[0];
-  return found && (({ values }: CsvRecord) => found.sideOf(values[found.at]));
-}
 
 interface Head {
   readonly at: number;
@@ -225,7 +218,7 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
 const DAYS = DATE_FORMATS.map((format) => dayReader(format));
 /** Days and amounts are no longer. */
 const LONGEST_FIGURE = 40;
-const figureOf = (cell = '') => (cell.length <= LONGEST_FIGURE ? plainDigits(cell) : '');
+const figureOf = (cell: string) => (cell.length <= LONGEST_FIGURE ? plainDigits(cell) : '');
 const isDay = (cell: string) => DAYS.some((dayOf) => dayOf(figureOf(cell)));
 const AMOUNTS = (['.', ','] as const).map((separator) => amountReader(separator, 3));
 const isAmount = (cell: string) => AMOUNTS.some((amountOf) => amountOf(figureOf(cell)) !== undefined);

@@ -177,6 +177,7 @@ describe('who owes whom is read as the list says it', () => {
     ['suppliers', 'Particulars,Name,Debit,Credit\nx,Ali,1000,\nx,Noor,,500', [-100_000, 50_000]],
     ['customers', 'Party,Receivable Balance,Payable Balance\nAli,1000,0\nNoor,0,500', [100_000, -50_000]],
     ['customers', 'Party,Class,Balance\nAli,A,1000\nNoor,C,-500', [100_000, -50_000]],
+    ['accounts', 'Books of Ali\nCode,Account name,Type,Balance\n1015,Till,Asset,1000 Cr\nTotal,,,1000', [-100_000]],
   ])('%s: %s', async (kind, file, owed) => {
     const sent = answerImports(`/import/${kind}`);
     await shell.importCSV(kind, file);
@@ -488,10 +489,11 @@ test('of a journal with a wrong row nothing is posted, and the row is named', as
       },
     };
   });
-  const file = 'Date,Debit account,Credit account,Amount\n20260801,6000,1000,5\n2026-08-02,6000,1234,5';
+  const file =
+    'August\nDate,Narration,Debit account,Credit account,Amount\n20260801,Total,6000,1000,5\n2026-08-02,,6000,1234,5';
   expect(await shell.importCSV('journal', file)).toMatchObject({ ok: false, errors: ['No account 1234'] });
   expect(asked).toEqual([true]);
-  expect(shell.$('.import-refusals')?.textContent).toMatch(/^Nothing was imported[\s\S]*Row 3: No account 1234/);
+  expect(shell.$('.import-refusals')?.textContent).toMatch(/^Nothing was imported[\s\S]*Row 4: No account 1234/);
 });
 
 test('rows that say the same as those of another file are shown, and added only where they happened once more', async () => {

@@ -1,5 +1,6 @@
 import { CLS, CLS_TO_SERVER_TYPE } from '../../../shared/account-classes.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
+import { ACCOUNTS } from '../list-headings.ts';
 import {
   codeKeeper,
   type ImportFile,
@@ -19,6 +20,7 @@ export const accounts: ImportKind = {
   ],
   path: '/import/accounts',
   bodyKey: 'rows',
+  headings: ACCOUNTS,
   // The server may have the head already, and would drop what a later upload says of its balance.
   offlineOpenings: 'Account opening balances require a connection to the server.',
   open: accountFile,

@@ -1,5 +1,4 @@
-import { folded, likeTemplate, OPENINGS } from '../list-headings.ts';
-import { sidesInBalances } from '../owed-sides.ts';
+import { asInTemplate, isTotal, likeTemplate, OPENINGS } from '../list-headings.ts';
 import { accounts } from './accounts.ts';
 import { items } from './items.ts';
 import { journal } from './journal.ts';
@@ -30,11 +29,12 @@ export const importKind = (name: string): ImportKind | undefined =>
 export function rowsOfKind(name: string, rows: string[][]): string[][] {
   const { headings, columns = [] } = importKind(name) ?? {};
   const known = name === 'opening' ? OPENINGS : headings;
-  if (known) return likeTemplate(rows, known);
-  const [head = [], ...list] = rows;
-  // "Debit account" is "debit_account".
-  const named = head.map((heading) => columns.find((column) => folded(column) === folded(heading)) ?? heading);
-  return name === 'accounts' ? sidesInBalances([named, ...list], head) : [named, ...list];
+  // In a journal, "Total" may be a filling station.
+  if (!known) return likeTemplate(rows, asInTemplate(columns));
+  return likeTemplate(
+    rows.filter((row) => !isTotal(row)),
+    known,
+  );
 }
 
 /** Every template. Opening balances have an import of their own. */
