@@ -184,13 +184,14 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
       const isMoney = (column: number) => holdsAmounts([...movements].map((line) => line[column] ?? ''));
       return [{ at, cells, columns: mapping ? namedIn(cells, mapping) : columnsIn(cells, currency, isMoney) }];
     });
-    const width = Math.max(0, ...[...movements].map(({ length }) => length));
-    const first = lines.findIndex((cells) => cells.length === width && movements.has(cells));
-    const filled = lines[first]?.filter(Boolean).length ?? 0;
-    if (filled > 0 && !heads.some(({ at, cells }) => at < first && cells.filter(Boolean).length >= filled)) {
+    const [first = []] = [...movements].sort((one, other) => other.length - one.length);
+    const above = lines.indexOf(first) - 1;
+    const isNamed = ({ at, cells }: Head) =>
+      at <= above && cells.filter(Boolean).length >= first.filter(Boolean).length;
+    if (first.length > 0 && !heads.some(isNamed)) {
       // Nothing names the columns: they are known by their numbers, and by what stands there first.
-      const cells = lines[first]?.map((cell, at) => `${at + 1}: ${cell}`.trim()) ?? [];
-      heads.push({ at: first - 1, cells, columns: mapping ? namedIn(cells, mapping) : {} });
+      const cells = first.map((cell, at) => `${at + 1}: ${cell}`.trim());
+      heads.push({ at: above, cells, columns: mapping ? namedIn(cells, mapping) : {} });
     }
     return { delimiter, heads };
   });
