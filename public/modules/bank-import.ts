@@ -15,6 +15,7 @@ import {
   type BankColumn,
   type BankPreview,
   commitBody,
+  type ImportOptions,
   importBody,
   importSucceeded,
   type KeptPreview,
@@ -73,7 +74,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   const preview = part(form, '[data-preview]');
   const picker = part<HTMLInputElement>(form, '[type="file"]');
   const typed = (name: string) => String(new FormData(form).get(name) ?? '').trim();
-  let file: { readonly picked: File; readonly content: string } | undefined;
+  let file: { readonly picked: File; readonly content: Pick<ImportOptions, 'file' | 'text'> } | undefined;
   /** The file that is read now. */
   let reading: File | undefined;
   let mapping: Partial<Record<BankColumn, string>> = {};
@@ -100,7 +101,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       const bytes = await picked.arrayBuffer();
       const workbook = await workbookOnly(bytes);
       // The server reads the letters of what is text already.
-      const content = toBase64(workbook === null ? new Uint8Array(bytes) : new TextEncoder().encode(workbook));
+      const content = workbook === null ? { file: toBase64(new Uint8Array(bytes)) } : { text: workbook };
       if (reading === picked) file = { picked, content };
     } catch (error) {
       if (reading === picked) page.toast(reasonOf(error), 'error');
@@ -130,8 +131,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     try {
       const asked = importBody({
         bankAccountId: id,
-        file: file?.content,
-        text,
+        ...(file?.content ?? { text }),
         encoding: typed('encoding'),
         dateFormat: typed('date_format'),
         decimalSeparator: typed('decimal_separator'),
@@ -337,7 +337,7 @@ function previewMarkup(
   const repeats = Number(provider_repeat_count);
   const importedAt = already_imported ? String(fieldsOf(already_imported).imported_at).slice(0, 10) : '';
   const days = asksDays && read.unclear_day ? fieldsOf(read.unclear_day) : undefined;
-  const pending = Number(read.pending_count ?? 0);
+  const pending = Number(read.pending_count);
   const isBlocked =
     days !== undefined || Number(read.error_count) > 0 || importedAt !== '' || Number(valid_row_count) === 0;
   const separator = delimiter === '\t' ? say('tab') : String(delimiter);
