@@ -4,6 +4,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { ungrouped } from '../exact-input.ts';
 import { cellText, figureText, isShortened, separatorOf } from '../files/shell-csv.ts';
 import { findHeadings, GOODS, isTotal, unknownPrice } from './list-headings.ts';
+import { dayReader } from './shell-import/days.ts';
 import { writtenQuantity } from './written-amount.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */
@@ -127,6 +128,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
   }
 
   const checkDuplicates = duplicateFinder();
+  const days = dayReader(records.map(({ values }) => cellText(values[columns.opening_date])));
   for (const record of records) {
     const { line, values } = record;
     if (record.unterminated) {
@@ -141,6 +143,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
       ]);
     }
     const row = rowOf(record, columns, checks.today);
+    row.opening_date = days.read(row.opening_date) ?? row.opening_date;
     let isValid = true;
     const failRow: FailRow = (field, message) => {
       isValid = false;

@@ -76,6 +76,15 @@ test('a file whose cells are separated by semicolons or tabs is read like one wi
   }
 });
 
+test('days are read as the spreadsheet has rewritten those of the template, unless they could be others', () => {
+  const daysOf = (...days: string[]) => read(`name,opening_date\n${days.map((day, at) => `${at},${day}`).join('\n')}`);
+  expect(daysOf('13/2/2026', '1/3/2026').rows).toMatchObject([
+    { opening_date: '2026-02-13' },
+    { opening_date: '2026-03-01' },
+  ]);
+  expect(daysOf('1/2/2026').errors).toMatchObject([{ message: '"1/2/2026" is not a date. Use YYYY-MM-DD.' }]);
+});
+
 test('a price is taken from the column that is called so, wherever it stands', () => {
   const { rows, warnings } = read('Sale price,Product,Price\n90,Mouse,100');
   expect(rows).toMatchObject([{ selling_price: '100.00' }]);
