@@ -1,7 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
-import { askBeforeImport } from '../imports/shell-import/ask.ts';
+import { askBeforeImport, CANCELLED } from '../imports/shell-import/ask.ts';
 import { csvText } from './csv-text.ts';
 import type { Sheet } from './workbook-text.ts';
 
@@ -52,6 +52,6 @@ async function askForSheet(sheets: readonly Sheet[]): Promise<Sheet> {
     (form) => Number(form.querySelector<HTMLInputElement>('[name="sheet"]:checked')?.value),
   );
   const sheet = at === null ? undefined : sheets[at];
-  if (!sheet) throw new CodedError('IMPORT_CANCELLED', 'Import cancelled: nothing was saved');
+  if (!sheet) throw new CodedError('IMPORT_CANCELLED', CANCELLED);
   return sheet;
 }

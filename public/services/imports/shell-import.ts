@@ -6,6 +6,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
 import { fiscalToday } from '../fiscal-date.ts';
+import { CANCELLED } from './shell-import/ask.ts';
 import { askWhichAreNew } from './shell-import/ask-alike.ts';
 import type { ImportFile, ImportGround, ImportKind, ImportRow, Kept, Rename } from './shell-import/kind.ts';
 import { importKind, rowsOfKind } from './shell-import/kinds.ts';
@@ -191,8 +192,6 @@ export const installImport = (platform: Platform) =>
       return openingDay ? { openingDay } : null;
     },
   });
-
-export const CANCELLED = 'Import cancelled: nothing was saved';
 
 /** A refused row goes back to the person as it was typed, with its place in the file: corrected, it can be imported again. */
 const inFile = (head: readonly string[], typed: readonly CsvRow[]) => {

@@ -1,8 +1,9 @@
 import { listText } from '../../../services/files/list-text.ts';
 import { parseCSV } from '../../../services/files/shell-csv.ts';
 import { LEDGER_NAMES } from '../../../services/imports/shell-chart-shaped-file.ts';
+import { CANCELLED } from '../../../services/imports/shell-import/ask.ts';
 import { importKind, rowsOfKind, TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
-import { CANCELLED, type ImportCSV } from '../../../services/imports/shell-import.ts';
+import type { ImportCSV } from '../../../services/imports/shell-import.ts';
 import { applyPartyEdit } from '../../../services/parties/shell-party-edit.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';

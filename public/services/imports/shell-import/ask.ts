@@ -2,6 +2,8 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { createModal } from '../../../core/modal.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 
+export const CANCELLED = 'Import cancelled: nothing was saved';
+
 /** Asks before a list comes in, and gives what `read` finds in the fields. Null when the person doesn't go on. */
 export function askBeforeImport<Answer>(
   title: string,
