@@ -1,7 +1,7 @@
 import { asGiven, type Piece } from './clause.ts';
 import { blankCommandLine, type CommandLine } from './command.ts';
 import { ASK_ONE } from './sentence.ts';
-import { UNIT_WORDS } from './words.ts';
+import { UNIT_WORDS, UNITS } from './words.ts';
 
 export const ASK_GOODS = 'Say how many of what, for example "5 bags cement".';
 export const ASK_HOW_MUCH = 'Say how much it was, too, for example "2 kg sugar for 100".';
@@ -81,7 +81,7 @@ export const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
 /** "2 half kg", "1 3/8 kg" */
 const PART = new RegExp(String.raw`^(?:\d+/\d+|(?:half|quarter|aa?dh[aiy]|آدھا|آدھی) (?:${UNIT_WORDS}))(?= |$)`);
 /** "2 pairs socks", "2 dozen bottles juice" */
-const SEVERAL = new RegExp(`^(?:gross|pairs?|(?:dozens?|dar[jz]an|درجن) (?:${UNIT_WORDS}))(?= |$)`);
+const SEVERAL = new RegExp(`^(?:gross|pairs?|(?:${UNITS.dozen}) (?:${UNIT_WORDS}))(?= |$)`);
 
 /** The price of one, where the total can be shared out exactly. */
 export function priceOfOne(total: string, quantity: string | null): string | null {

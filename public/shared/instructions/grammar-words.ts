@@ -1,5 +1,6 @@
 import { spokenNumbers } from './amounts.ts';
-import { alone, UNIT_WORDS } from './words.ts';
+import { NUMBER_WORDS } from './number-words.ts';
+import { alone, UNIT_WORDS, UNITS } from './words.ts';
 
 /** The little words and verbs of English, Urdu and Roman Urdu, with the spellings and slips that are common. */
 
@@ -154,17 +155,17 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
 const FIRM = / and (?=(?:sons?|co|company|brothers|bros|partners|associates)(?:$|[ ,.]))/g;
 
 /** What is written down for somebody goes on their khata. */
-const WRITTEN = 'likh (?:do|lo|de?in|le?in|di|diy[ae]|liy[ae])|likho';
+const WRITTEN = '(?:udh?a+r )?(?:likh (?:do|lo|de?in|le?in|di|diy[ae]|liy[ae])|likho)';
 const THEIRS = 'k[aei]y? (?:khat[ae]y?|naam|nam|نام|hisaa?b)(?: (?:mein|main|me|par|pe))?';
+const FOR_THEM = `(?:^| )(?:ko|${THEIRS}) .*`;
 
 const FOLDS = [
   ...SCRIPT,
   ...([
-    [`(?<=(?:^| )(?:ko|${THEIRS}) .*)(?:udh?a+r )?(?:${WRITTEN})`, '~'],
     // Whoever writes down 500 for somebody has given them goods for it.
-    [String.raw`(?<=\d (?:rs |rupay )?)~`, 'ka maal udhaar diye'],
-    ['~', 'udhaar diye'],
-    [`(?<=\\d.* )${THEIRS}(?: (?:${WRITTEN}))?$`, 'ko udhaar diye'],
+    [`(?<=${FOR_THEM}\\d (?:rs |rupay )?)${WRITTEN}`, 'ka maal udhaar diye'],
+    [`(?<=${FOR_THEM})${WRITTEN}`, 'udhaar diye'],
+    [`(?<=\\d.* )${THEIRS}$`, 'ko udhaar diye'],
     [`${THEIRS}(?=.* udhaar diye$)`, 'ko'],
     ['(?:ke|kay|k|ki) (?:liye|liay|liey|lye|lie)', 'keliye'],
     ['(?:main|mein|mai|hum|ham) ne|maine|mene|humne|hamne', 'i'],
@@ -182,7 +183,6 @@ const FOLDS = [
     [`(?<=\\d )(?:rs|rupees?|rupay[ae]?|rupe|روپے)(?= (?:${UNIT_WORDS})(?:$|\\s))`, 'per'],
     [`(?:sawa|sava|سوا)(?= (?:${UNIT_WORDS})(?:$|\\s))`, '1.25'],
     [`(?:pau?n[aei]|پون[اےی])(?= (?:${UNIT_WORDS})(?:$|\\s))`, '0.75'],
-    ['(?<![\\d.] )(?:pao(?: bhar)?|پاؤ(?: بھر)?)|(?:ek|1) (?:pao|پاؤ)', '0.25 kg'],
     // Urdu often adds a second verb, which changes nothing here.
     ['jama (?:kar|karwa|karva|kara) (?:diy[ae]|di|liy[ae])', 'jama'],
     ['nikal(?:wa)? (?:liy[ae]|li)', 'nikale'],
@@ -213,16 +213,21 @@ const FOLDS = [
 ].map(([words, means]) => [alone(words), means] as const);
 
 /** "1 kg 500 gram" */
-const KILOS_AND_GRAMS =
-  /(?<=^|\s)(\d+) (?:kgs?|kilos?|کلو) (?:(?:and|aur|اور) )?(\d{1,3}) (?:g|gms?|grams?|گرام)(?=$|\s)/g;
-/** A quarter of a kilo: "teen pao" */
-const PAO = /(?<=^|\s)(\d+(?:\.\d+)?|do|teen|دو|تین) (?:pao|pau|پاؤ)(?=$|\s)/g;
-const FEW: Readonly<Record<string, number>> = { do: 2, teen: 3, دو: 2, تین: 3 };
+const KILOS_AND_GRAMS = new RegExp(
+  `(?<=^|\\s)(\\d+) (?:${UNITS.kg}) (?:(?:and|aur|اور) )?(\\d{1,3}) (?:${UNITS.g})(?=$|\\s)`,
+  'g',
+);
+/** A quarter of a kilo: "pao", "teen pao" */
+const PAO = /(?<=^|\s)(?:(\S+) )?(?:pao|pau|پاؤ)(?: (?:bhar|بھر))?(?=$|[\s,])/g;
 
 const inKilos = (text: string): string =>
   text
     .replace(KILOS_AND_GRAMS, (_, kilos: string, grams: string) => `${Number(kilos) + Number(grams) / 1000} kg`)
-    .replace(PAO, (_, count: string) => `${(FEW[count] ?? Number(count)) / 4} kg`);
+    .replace(PAO, (_, before = '') => {
+      const number = NUMBER_WORDS.get(before);
+      const count = number?.kind === 'value' ? number.value : Number(before);
+      return count ? `${count / 4} kg` : `${before} 0.25 kg`.trim();
+    });
 
 /** Takes a plain sentence. Number words become digits, and the little words have one spelling. */
 export const folded = (plain: string): string =>

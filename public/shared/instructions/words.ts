@@ -25,9 +25,28 @@ export function singular(word: string): string {
   return word.length >= 4 && /[^s]s$/.test(word) ? word.slice(0, -1) : word;
 }
 
-/** The units in which goods are counted. */
-export const UNIT_WORDS =
-  'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gms?|g|ml|lit(?:er|re)s?|ltrs?|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?|گرام|کارٹن|پیٹی|پیٹیاں|پیکٹ|بوتل|بوتلیں|من|عدد|dozens?|dar[jz]an|درجن';
+/** The words for each unit in which goods are counted. */
+export const UNITS = {
+  g: 'g|gms?|grams?|گرام',
+  kg: 'kgs?|kilos?|kilograms?|کلو',
+  maund: 'maunds?|mann?|من',
+  ton: 'tons?|tonnes?',
+  ml: 'ml|millilit(?:er|re)s?',
+  l: 'ltrs?|lit(?:er|re)s?|لیٹر',
+  m: 'met(?:er|re)s?|gaz',
+  ft: 'ft|feet|foot',
+  bag: 'bags?|bori|boriyan|sacks?|بوری|بوریاں',
+  carton: 'cartons?|ctns?|crates?|petis?|کارٹن|پیٹی|پیٹیاں',
+  box: 'box(?:es)?',
+  packet: 'packets?|packs?|pkts?|پیکٹ',
+  bottle: 'bottles?|بوتل|بوتلیں',
+  tin: 'tins?',
+  roll: 'rolls?',
+  bundle: 'bundles?',
+  dozen: 'dozens?|dar[jz]an|درجن',
+  piece: 'pcs?|pieces?|عدد',
+} as const;
+export const UNIT_WORDS = Object.values(UNITS).join('|');
 
 /** Matches words where they stand alone, in any script: `\b` knows only Latin letters. */
 export const alone = (words: string): RegExp => new RegExp(String.raw`(?<=^|[\s,])(?:${words})(?=$|[\s,])`, 'g');

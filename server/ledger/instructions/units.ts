@@ -1,26 +1,10 @@
+import { UNITS } from '../../../public/shared/instructions/words.ts';
+
 const PIECE = 'piece';
 
-/** The words for each unit, the same in which a business may count its goods. */
-const UNITS: readonly (readonly [unit: string, words: RegExp])[] = [
-  ['g', /^(?:g|gm|gms|grams?|گرام)$/],
-  ['kg', /^(?:kgs?|kilos?|kilograms?|کلو)$/],
-  ['maund', /^(?:maunds?|mann?|من)$/],
-  ['ton', /^(?:tons?|tonnes?)$/],
-  ['ml', /^(?:ml|millilit(?:er|re)s?)$/],
-  ['l', /^(?:l|ltrs?|lit(?:er|re)s?|لیٹر)$/],
-  ['m', /^(?:m|met(?:er|re)s?|gaz)$/],
-  ['ft', /^(?:ft|feet|foot)$/],
-  ['bag', /^(?:bags?|bori|boriyan|sacks?|بوری|بوریاں)$/],
-  ['carton', /^(?:cartons?|ctns?|crates?|petis?|کارٹن|پیٹی|پیٹیاں)$/],
-  ['box', /^box(?:es)?$/],
-  ['packet', /^(?:packets?|packs?|pkts?|پیکٹ)$/],
-  ['bottle', /^(?:bottles?|بوتل|بوتلیں)$/],
-  ['tin', /^tins?$/],
-  ['roll', /^rolls?$/],
-  ['bundle', /^bundles?$/],
-  ['dozen', /^(?:dozens?|dar[jz]an|درجن)$/],
-  [PIECE, /^(?:pcs?|pieces?|عدد)$/],
-];
+/** Goods are counted by the signs, too. In a sentence "5l" may be lakhs, and "5m" millions. */
+const WORDS = Object.entries(UNITS).map(([unit, words]) => [unit, new RegExp(`^(?:${unit}|${words})$`)] as const);
+const unitOf = (word: string) => WORDS.find(([, words]) => words.test(word.trim().toLowerCase()))?.[0];
 
 /** How many of the second are in one of the first. */
 const IN_ONE: Readonly<Record<string, number>> = {
@@ -48,8 +32,6 @@ const PACKS = new Set(['bag', 'carton', 'box', 'packet', 'bundle']);
 /** Goods of which a bag holds many kilos. */
 const LOOSE =
   /(?<![\p{L}])(?:sugar|cheeni|chini|flour|atta|aata|maida|rice|chawal|daa?l|lentils?|wheat|gandum|salt|namak|besan|چینی|آٹا|چاول|دال|نمک|میدہ)(?![\p{L}])/iu;
-
-const unitOf = (word: string) => UNITS.find(([, words]) => words.test(word.trim().toLowerCase()))?.[0];
 
 /** The size in a name: "Atta 20kg" is a pack, and "Eggs, one dozen" are twelve. */
 function sizeIn(name: string): { unit: string; isOne: boolean } | undefined {

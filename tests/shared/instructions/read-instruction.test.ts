@@ -504,6 +504,9 @@ sold 500 rupees 5 kg sugar cash => sale.create 500 cash [5 kg sugar]
 bought 5 kg sugar 140/- per kg from Rashid => purchase.create Rashid [5 kg sugar @140]
 
 # Parts of a kilo
+aadha pao mirch bechi cash => sale.create cash [0.125 kg mirch]
+chaar pao cheeni bechi cash => sale.create cash [1 kg cheeni]
+sold 5 kilograms sugar cash => sale.create cash [5 kilograms sugar]
 teen pao cheeni bechi cash => sale.create cash [0.75 kg cheeni]
 تین پاؤ چینی بیچی نقد => sale.create cash [0.75 kg چینی]
 sold 250g sugar cash => sale.create cash [250 g sugar]
