@@ -200,16 +200,12 @@ const [BROUGHT, TAKEN_ALONG, COLLECTED] = ['degaya', 'uthaya', 'wasool'].map(
   (verb) => new RegExp(String.raw`^(\D+?)(?<! ne| ko| se) ((?:rs )?\d\S*(?: (?:rs|rupay|cash|naqd))*) ${verb}\b`),
 ) as [RegExp, RegExp, RegExp];
 
-/** What a carrier gets is a fare, too. */
-const FARE = /(\b\S*transport\S*(?: (?:ka|ko|ki))?(?: (?:rs )?\d\S*)? )kiraya\b/;
-
 function settling(text: string): string {
   const isPaid = text.split(' ').some((word) => VERBS.get(word) === 'pay');
   const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|aa|aagay[aei]|wasool|received?)\b/.test(text);
   // "Bilal ka udhaar 900" leaves open which way it went.
   const way = isReceived ? 'se' : isPaid ? 'ko' : '';
   return withFares(text)
-    .replace(FARE, '$1fare')
     .replace(BROUGHT, '$1 ne $2 diye')
     .replace(COLLECTED, '$1 se $2 wasool')
     .replace(TAKEN_ALONG, '$1 ko $2 diye')
@@ -430,12 +426,11 @@ const STOCK = /^(?:the )?(?:maal|stock|goods|saa?maa?n|sauda|items?|purchases?)$
 const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
 
 /** "Al Noor's invoice" is not his name. */
-const partyNamed = (words: string) =>
-  isAnybody(words) || /\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words);
+const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words));
 
 /** Whether the words say what money was for. "5th installment" doesn't. */
 const isPurpose = (words: string) =>
-  isCost(words) || FEES.test(words) || (personNamed(words) === null && !/\d/.test(words));
+  isCost(words) || FEES.test(words) || (personNamed(words) === null && !isAnybody(words) && !/\d/.test(words));
 /** With only an amount beside them, these words don't say what happened. */
 const TOO_LITTLE =
   /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;

@@ -62,7 +62,7 @@ function readJournal({ text }: Sentence): Answer {
 const WHO = '(?<who>customer|client|gahak|buyer|supplier|vendor)';
 const ORDER = '(?:add|create|make|register|open|save|new|nay[ai]|nai|banao)';
 const ARTICLE = '(?:(?:an?|the|please|ek|aik) )*';
-const DONE = '(?: (?:add|create|banao|bana do|karo|kar do|karein|karain|hain|do|diye))*';
+const DONE = '(?: (?:add|create|banao|bana do|karo|kar do|karein|karain|hain|(?<!\\d )(?:do|diye)))*';
 const PHONE = /(?:,? (?:phone|mobile|mob|contact|cell)?(?: (?:number|no\.?))?:? ?)(\+?\d[\d -]{8,}\d)\b/;
 
 const ADDED = [
@@ -77,7 +77,6 @@ const CHANGED = new RegExp(
 
 const MORE =
   /[,;]|(?<=^|\s)(?:with|opening|balance|owes?|limit|email|(?:and|aur) (?:add|create|new|naya|customer|supplier|vendor))(?=$|\s)/;
-const GIVEN = /\d (?:diye|do)$/;
 const isMore = (name: string): boolean =>
   MORE.test(name) || (/(?<=\s)\d/.test(name) && name.split(' ').some((word) => VERBS.has(word)));
 
@@ -93,7 +92,7 @@ function readParty({ original, text }: Sentence): Answer {
   if (!who) return phone && /^(?:please )?(?:add|create|new|nay[ai]|update|change|save)\b/.test(text) ? ASK_NAME : null;
   if (!name.trim()) return ASK_NAME;
   // "Add customer Ali and received 500 from Ali" says two things.
-  if (isMore(name) || GIVEN.test(plain)) return ASK_ONE;
+  if (isMore(name)) return ASK_ONE;
   const kind = /supplier|vendor/.test(who) ? 'supplier' : 'customer';
   const action = !how ? 'create' : /archive|delete|remove/.test(how) ? 'archive' : 'update';
   return {

@@ -201,7 +201,7 @@ export function personMovement(text: string): PersonMovement | null {
     const isOwn =
       phrase.split(' ').every(isCostOrFee) ||
       (kind === 'receipt' ? FROM_OWN.test(text) || OWN_SHOP.test(phrase) : WORKER.test(phrase));
-    const person = isOwn || TOLD_OF_MONEY.test(phrase) || isAnybody(phrase) ? null : personNamed(phrase);
+    const person = isOwn || TOLD_OF_MONEY.test(phrase) ? null : personNamed(phrase);
     const method = isBank ? 'bank' : isCash ? 'cash' : null;
     return person === null ? null : { kind, person, amount: amount.replaceAll(',', ''), method };
   }
@@ -215,6 +215,6 @@ const ANYBODY =
 
 export function personNamed(phrase: string): string | null {
   const person = phrase.trim().replace(TITLES, '').replace(ON_BEHALF, '').replace(/\s+/g, ' ').trim();
-  const isOther = person.split(' ').some((word) => NOT_A_PERSON.has(word.toLowerCase()));
+  const isOther = isAnybody(phrase) || person.split(' ').some((word) => NOT_A_PERSON.has(word.toLowerCase()));
   return !person || person.length > 80 || /\d/.test(person) || isOther ? null : person;
 }

@@ -82,6 +82,9 @@ const aging = (type: 'customer' | 'supplier', words: string): Report => [
   type,
 ];
 
+const owing = (type: 'customer' | 'supplier', ...questions: readonly RegExp[]) =>
+  questions.map((words): Report => ['report.aging', words, type]);
+
 const REPORTS: readonly Report[] = [
   having('report.trial_balance', 'trial balance'),
   having('report.balance_sheet', 'balance sheet'),
@@ -92,37 +95,19 @@ const REPORTS: readonly Report[] = [
   having('report.tax', 'tax|gst|vat|ٹیکس'),
   having('report.inventory', 'stock|inventory|maal'),
   having('report.sales', 'sales?|sell|sold|bikri|becha'),
-  [
-    'report.aging',
+  ...owing(
+    'customer',
     /^(?:(?:show |give )?(?:us |mein )?(?:an? |the )?list of )?(?:all )?(?:(?:the )?(?:customers|people|everyone|those) )?(?:who|which customers?) (?:all )?owes?(?: (?:us|me|mein))?(?: money)?(?: (?:the )?most)?$/,
-    'customer',
-  ],
-  [
-    'report.aging',
-    /^(?:who|which customers?) (?:has|have|did|hasn|hasnt|haven|havent|didn|didnt)(?:['’]t)?(?: not)?(?: yet)? (?:paid|pay)(?: (?:us|me|mein))?(?: yet)?$/,
-    'customer',
-  ],
-  [
-    'report.aging',
+    /^(?:who|which customers?) (?:has|have|did)(?:n['’]?t| not)(?: yet)? (?:paid|pay)(?: (?:us|me|mein))?(?: yet)?$/,
     /^(?:sab ?se (?:zi?yaa?da|bar[ah]a?) )?(?:udh?a+r|baqaya|khata) (?:kis|kin) (?:ka|ki|ke)(?: (?:sab ?se )?zi?yaa?da)?(?: (?:hai|hain))?$/,
-    'customer',
-  ],
-  [
-    'report.aging',
     /^kis(?: kis)? ?ne (?:abhi tak )?(?:paise |paisay |udh?a+r )?nahi (?:diye|diya|di)(?: hain?)?$/,
-    'customer',
-  ],
-  [
-    'report.aging',
     /^(?:kis )?kis ?se (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?len[aei]y?(?: (?:hai|hain))?$/,
-    'customer',
-  ],
-  ['report.aging', /^(?:whom?|which suppliers?) do (?:i|we) owe(?: money)?(?: (?:the )?most)?$/, 'supplier'],
-  [
-    'report.aging',
-    /^(?:kis )?kis ?ko (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?den[aei]y?(?: (?:hai|hain))?$/,
+  ),
+  ...owing(
     'supplier',
-  ],
+    /^(?:whom?|which suppliers?) do (?:i|we) owe(?: money)?(?: (?:the )?most)?$/,
+    /^(?:kis )?kis ?ko (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?den[aei]y?(?: (?:hai|hain))?$/,
+  ),
   aging('customer', 'receivables?|debtors?|customer aging|customer (?:dues|balances)|aging'),
   aging('supplier', 'payables?|supplier payables?|creditors?|supplier aging|supplier (?:dues|balances)'),
 ];

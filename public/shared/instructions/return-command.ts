@@ -31,7 +31,7 @@ export function readReturn({ original, text }: Sentence): Answer {
   const [to] = phrasesOf(clause, 'to');
   const [from = isTaken ? undefined : phrasesOf(clause, 'ne', 'before')[0]] = phrasesOf(clause, 'from', 'by');
   if (to && from) return ASK_RETURNED;
-  const person = personNamed((to ?? from ?? '').replace(/^(?:the )?(?:customer|supplier)$/, ''));
+  const person = personNamed(to ?? from ?? '');
   if (!person && references.length === 0) return ASK_RETURNED;
   const isBought = to !== undefined || /\b(?:bills?|purchases?)\b/.test(text) || /^bill/i.test(references[0] ?? '');
   return {

@@ -173,8 +173,10 @@ const MONEY =
   /\b(?:advance|payments?|balance|cheques?|cash|deposit|dues|install?ments?|wapis|rupees|paise|paisay|peshgi)\b/;
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})(?: |$)`);
 
-/** Words for a customer whom nobody knows. */
-const WALK_IN = alone('(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers?)?(?: ko)?');
+/** Words for a customer or supplier whom nobody knows. */
+const WALK_IN = alone(
+  '(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers?)?(?: ko)?|(?:(?:to|for|from|an?|ek|aik|ایک) )+(?:customer|supplier)(?: ko| se|(?= (?:for|at|on|by|in|cash|\\d)|,|$))',
+);
 
 // Discounts and taxes
 

@@ -25,6 +25,8 @@ const FARES = [
   `(?:${RENT})( (?:rs )?\\d\\S*)? (?:${VEHICLE})(?: (?:ka|کا))?`,
 ].map((words) => new RegExp(`(?<=^|\\s)${words}(?=$|\\s)`));
 
-/** "Kiraya" is rent or a fare: for a rickshaw it is the fare. */
+const OF_CARRIER = new RegExp(`(?<=transport\\S*(?: (?:ka|ko|ki|کا|کو))?(?: (?:rs )?\\d\\S*)? )(?:${RENT})(?=$|\\s)`);
+
+/** "Kiraya" is rent or a fare: for a rickshaw it is the fare, and what a carrier gets is one, too. */
 export const withFares = (text: string): string =>
-  FARES.reduce((said, words) => said.replace(words, (_, amount = '') => `fare${amount}`), text);
+  FARES.reduce((said, words) => said.replace(words, 'fare$1'), text).replace(OF_CARRIER, 'fare');
