@@ -248,27 +248,27 @@ function settlementIn(text: string): { method: 'credit' | 'bank' | 'cash' | 'bot
 const [PAID, WAY] = ['received|paid|got|took|mile|diye', 'cash|naqd|naqad|bank(?: transfer)?|online|card|cheque'];
 const AMOUNT_FIRST = `(?:(?:${PAID}) )?${FIGURE}(?: (?:${PAID}))? (?:in |by |through |via )?(${WAY})(?: (?:se|mein))?(?: (?:${PAID}))?`;
 const WAY_FIRST = `(?:(?:${PAID}) )?(?:in |by )?(${WAY}) ${FIGURE}(?: (?:${PAID}))?`;
-const REST_OWED =
-  '(?:,? (?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baa?qi) (?:is )?(?:on )?(?:credit|udh?a+r))?';
+const REST_OWED = '(?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baa?qi|باقی) (?:is )?(?:on )?(?:credit|udh?a+r)';
 const TWO_WAYS = [AMOUNT_FIRST, WAY_FIRST].map(
-  (part) => new RegExp(`(?:^|,? )(?:(?:and|aur) )?${part},? (?:(?:and|aur) )?${part}${REST_OWED}$`),
+  (part) => new RegExp(`(?:^|,? )(?:(?:and|aur) )?${part},? (?:(?:and|aur) )?${part}(?:,? ${REST_OWED})?$`),
 );
+const methodOf = (way: string): 'cash' | 'bank' => (/^(?:cash|naq)/.test(way) ? 'cash' : 'bank');
 
 /** "…, received 140 cash and 100 by bank" */
 function paidInTwoWays(text: string): { payments: Command['payments'] | null; rest: string } {
   const [part, ...said] = TWO_WAYS.map((words) => words.exec(text)).find(Boolean) ?? [];
   if (part === undefined) return { payments: null, rest: text };
-  const [amounts, ways] = [/^\d/, /^\D/].map((kind) => said.filter((words) => kind.test(words)));
-  const payments = (amounts ?? []).map((amount, at) => ({
+  const [amounts = [], ways = []] = [/^\d/, /^\D/].map((kind) => said.filter((words) => kind.test(words)));
+  const payments = amounts.map((amount, at) => ({
     amount: amount.replaceAll(',', ''),
     source_name: null,
-    method: /^(?:cash|naq)/.test(ways?.[at] ?? '') ? ('cash' as const) : ('bank' as const),
+    method: methodOf(ways[at] ?? ''),
   }));
   return { payments, rest: text.replace(part, ' ').trim() };
 }
 
 const PART = new RegExp(
-  `,? ?(?:(?:and|aur) )?(?:received|paid|got|took|advance)? ?${FIGURE}(?: (?:received|paid))?(?: (?:in |by )?(cash|bank|online|naqd))?(?: (?:received|paid|diye|mile|liye))?,? ?(?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baqi|baaqi|باقی) (?:is )?(?:on )?(?:credit|udh?a+r)`,
+  `,? ?(?:(?:and|aur) )?(?:received|paid|got|took|advance)? ?${FIGURE}(?: (?:received|paid))?(?: (?:in |by )?(cash|bank|online|naqd))?(?: (?:received|paid|diye|mile|liye))?,? ?${REST_OWED}`,
 );
 
 /** "Sold 2 bags to Bilal, received 500 cash": what is left is owed. */
@@ -284,6 +284,8 @@ function paidAtOnce(text: string): { paid: { amount: string; method: 'cash' | 'b
   const end = /\b(?:bought|buy|purchased?|khareed\w*|kharid\w*)\b/.test(text) ? GIVEN : GOTTEN;
   const [part, amount = '', how] = PART.exec(text) ?? end.exec(text) ?? [];
   if (part === undefined) return { paid: null, rest: text };
-  const method = how === undefined ? null : how === 'cash' || how === 'naqd' ? 'cash' : 'bank';
-  return { paid: { amount: amount.replaceAll(',', ''), method }, rest: text.replace(part, ' ') };
+  return {
+    paid: { amount: amount.replaceAll(',', ''), method: how ? methodOf(how) : null },
+    rest: text.replace(part, ' '),
+  };
 }
