@@ -1,6 +1,7 @@
 import { ownWords } from './currency-words.ts';
 import { BEFORE, BEHIND, JOINS, SILENT, VERBS } from './grammar-words.ts';
 import { isKnownParty, UNIT_WORDS } from './words.ts';
+import { HOUR } from './worked-time.ts';
 
 /**
  * Whether the amount that was read counts things instead: "2 months rent", "10 litre diesel", "3 bijli ke bill" and "shop 12" don't
@@ -29,8 +30,9 @@ const FEW = 20;
 /** More than this is money, even before "workers" or "months". */
 const MANY = 100;
 const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|pairs?|gallons?|units?)$`);
-const COUNTABLE =
-  /^(?:days?|weeks?|months?|years?|hours?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|ghant[aey]+|ghanton|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|گھنٹے|گھنٹوں|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$/;
+const COUNTABLE = new RegExp(
+  `^(?:${HOUR}|days?|weeks?|months?|years?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$`,
+);
 /** A number behind one of these is its name. */
 const PLACE = /^(?:shop|dukaa?n|دکان|room|kamr[aey]+|کمرہ|flat|plot|house|floor|unit|qist|قسط|install?ment)$/;
 /** English says these in the plural without counting them. */

@@ -1,10 +1,11 @@
 import { NUMBER_WORDS } from './number-words.ts';
 import { UNIT_WORDS } from './words.ts';
+import { HOUR } from './worked-time.ts';
 
 const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,.])`];
 const SCALES = [...NUMBER_WORDS].flatMap(([word, { kind }]) => (kind === 'scale' ? [word] : [])).join('|');
 /** A unit behind a fraction, but not two: "2 1/2 kg bags" are two bags of half a kilo. */
-const OF_UNIT = `(?= (?:(?:${UNIT_WORDS})${END}(?! (?:${UNIT_WORDS})${END})|(?:${SCALES}|hours?|hrs?|ghant[aey]|pao|پاؤ)${END}))`;
+const OF_UNIT = `(?= (?:(?:${UNIT_WORDS})${END}(?! (?:${UNIT_WORDS})${END})|(?:${SCALES}|${HOUR}|pao|پاؤ)${END}))`;
 const AND = '(?:and|aur|اور) (?:an? )?';
 
 const PARTS = [

@@ -40,14 +40,14 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     .trim();
   if (!working) return { kind: null, amount: null, problems: ['Say or type the entry first.'] };
 
-  const { raw, amount: number } = readAmount(` ${working} `);
-  const isCount = number !== null && countsThings(folded(text), number, currency);
-  const amount = isCount ? null : number;
+  const { raw, amount } = readAmount(` ${working} `);
+  const told = folded(text);
+  const isCount = amount !== null && countsThings(told, amount, currency);
   const problems: Phrase[] = currencyProblems(spoken.text, currency);
   if (numbersIn(spoken.text).length > 1) problems.unshift(SEVERAL_NUMBERS);
-  const isClear = problems.length === 0;
-  if (amount === null)
-    problems.push(raw && !isCount ? ['The amount "{words}" is not a positive number.', { words: raw }] : NO_AMOUNT);
+  const isClear = problems.length === 0 && !isCount;
+  if (!raw || isCount) problems.push(NO_AMOUNT);
+  else if (amount === null) problems.push(['The amount "{words}" is not a positive number.', { words: raw }]);
   else if (spoken.fromWords) {
     problems.push(['Heard "{words}" as {amount}. Check the amount.', { words: spoken.heard, amount }]);
   }
@@ -60,7 +60,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   };
 
   const money = chart.filter(isBankOrCash);
-  const plain = folded(text).replace(OWN_WORDS, '');
+  const plain = told.replace(OWN_WORDS, '');
   const reading: Reading = {
     isPrivate: isForFamily(plain),
     sentence,
@@ -86,7 +86,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     (NO_VERB.test(spoken.text) || TRANSFER.test(reading.rest)) &&
     reading.match.find(movement.person, money);
   if (movement && !isOwn) {
-    const amount = isClear && !isCount ? positive(movement.amount) : null;
+    const amount = isClear ? positive(movement.amount) : null;
     return withPerson(movement, money, { ...head, amount: head.amount ?? amount });
   }
   return { ...head, ...(isOwn && movement.kind === 'payment' ? transfer(reading) : entryOf(reading)), problems };

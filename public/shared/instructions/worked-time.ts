@@ -2,7 +2,7 @@ import { NUMBER_WORDS } from './number-words.ts';
 
 /** Hours and minutes as people say them of work, and what an hour of it costs. */
 
-const HOUR = String.raw`(?:hours?|hrs?|ghant[aeiy]+|gantay?|گھنٹ\S+)`;
+export const HOUR = String.raw`(?:hours?|hrs?|ghant(?:[aeiy]+|on)|gantay?|گھنٹ\S+)`;
 const MINUTE = `(?:minutes?|mins?|minat|منٹ)`;
 const UNITS = `(?:${HOUR}|${MINUTE}|baj[aeiy]+|بجے|din|days?|weeks?|haft[aeiy]+|دن|ہفتے)`;
 const FIGURE = String.raw`\d[\d,]*(?:\.\d+)?`;

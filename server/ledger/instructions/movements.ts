@@ -57,7 +57,7 @@ export const OWN_MONEY = {
       // The side that loses the money is credited, whichever was named first.
       const [given, taken] = lines[0]?.debit || lines[1]?.credit ? [1, 0] : [0, 1];
       const find = (at: number, side: 'from' | 'to') =>
-        findSource(preparation, `line:${at}`, lines[at]?.account_name, undefined, false, side);
+        findSource(preparation, `line:${at}`, lines[at]?.account_name, undefined, { side });
       const [from, to] = [find(given, 'from'), find(taken, 'to')];
       const hasFee = /[1-9]/.test(bank?.transfer_fee ?? '');
       const fee = hasFee ? preparation.amount(bank?.transfer_fee) : '0';

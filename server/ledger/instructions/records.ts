@@ -106,8 +106,7 @@ export function findSource(
   key: string,
   said: string | null | undefined,
   method?: 'cash' | 'bank',
-  isPlain = false,
-  side?: 'from' | 'to',
+  { isPlain = false, side }: { isPlain?: boolean; side?: 'from' | 'to' } = {},
 ): Source | undefined {
   // "From the bank" says which kind, and names none.
   const way = said && isCash(said) ? 'cash' : said && isBank(said) ? 'bank' : method;

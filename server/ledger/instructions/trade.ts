@@ -115,12 +115,12 @@ function receiptsOf(
   if (named.length === 0) {
     // Who pays a part chooses the account in the review.
     if (!way && command.payment_method !== 'split') return preparation.need(NO_WAY);
-    const source = findSource(preparation, 'payment', saidSource(command), way, isUnknown);
+    const source = findSource(preparation, 'payment', saidSource(command), way, { isPlain: isUnknown });
     const amount = preparation.figure(command.paid);
     return source && [{ source, amount: amount === '0' ? null : amount }];
   }
   const receipts = named.flatMap(({ amount: said, source_name: name, method }, at) => {
-    const source = findSource(preparation, `payment:${at}`, name, method, isUnknown);
+    const source = findSource(preparation, `payment:${at}`, name, method, { isPlain: isUnknown });
     const amount = preparation.amount(said);
     return source && amount ? [{ source, amount }] : [];
   });
