@@ -8,18 +8,15 @@ const STATEMENTS_KEPT = 500;
 /** How many kilobytes of a book stay in memory: the parts of a large one that every posting touches. */
 const CACHE = 32_000;
 
-/** A setting in whole units, such as megabytes; without one that can be read, the usual. */
-const setting = (name: string, usual: number): number => Math.floor(Number(process.env[name])) || usual;
-
 const MB = 1024 * 1024;
 const PAGE = 4096;
 /** How large a book may become, so that nobody fills the disk for all others. */
-const LARGEST = setting('ZARLEN_BOOK_MB', 10_240) * MB;
+const LARGEST = (Number(process.env.ZARLEN_BOOK_MB) || 10_240) * MB;
 /**
  * What SQLite may take of this process's memory. Whatever needs more fails alone; without a limit, the process would end. It ends,
  * too, over a text that is longer than a script's can be, which is 512 MB: with no more memory than that, there is none.
  */
-const MEMORY = Math.min(setting('ZARLEN_MEMORY_MB', 512), 512) * MB;
+const MEMORY = 512 * MB;
 /**
  * From the soft limit on, open books give their caches to what is asked: full of caches, the memory would refuse the next book. What
  * is sorted for long lists goes to a file once it is large, or they would fail. That is quicker, too, for writes within others, as
@@ -72,12 +69,14 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
   const execute = (sql: string) => call(() => file.exec(sql));
   const isWriting = () => callLibrary(() => file.inTransaction);
   try {
-    // First the patience: another server may be opening or closing the very file.
+    // First the patience: another server may be opening or closing the very file. Without recursive triggers, a REPLACE would delete
+    // posted rows behind the back of their guards.
     execute(`
       PRAGMA busy_timeout = ${BUSY_MS};
       ${safety}
       ${LIMITS}
       PRAGMA foreign_keys = ON;
+      PRAGMA recursive_triggers = ON;
       PRAGMA cache_size = -${CACHE};`);
   } catch (error) {
     callLibrary(() => file.close());
@@ -182,14 +181,6 @@ export function withoutWaiting(book: SqliteLike, write: () => void): void {
   } finally {
     book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
   }
-}
-
-/** A business's book, for another thread that writes to it as the server does. */
-export function openToWrite(path: string): SqliteLike {
-  const book = openSqlite(path);
-  // Without it, a REPLACE deletes posted rows behind the back of their guards.
-  book.exec('PRAGMA recursive_triggers = ON');
-  return book;
 }
 
 /** Reads a file as it is at this moment, whatever is written to it until `close`. Nothing can be written through it. */

@@ -166,6 +166,8 @@ export function applyMigrations(
     for (const [at, migration] of due.entries()) {
       tell(at / due.length);
       db.transaction(() => {
+        // Another server may have taken it until now.
+        if (schemaVersion(db) >= migration.version) return;
         for (const done of apply(db, tenantId, migration)) tell((at + done) / due.length);
       });
     }

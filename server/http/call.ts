@@ -167,7 +167,7 @@ function readerApart({ readApart, businesses }: Services, { now }: Pick<OpenCall
       const work = `backup ${from.tenant.id}` as const;
       try {
         const tell = (done: number) => businesses.works.tell(work, done);
-        const long = { packed, file: businesses.fileToRead(from.tenant.id) };
+        const long = { packed, file: businesses.fileOf(from.tenant.id) };
         await readApart({ ...askedOf(path, { params: {} }, from), long }, { tell });
         return packed;
       } catch (error) {

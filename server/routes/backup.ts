@@ -13,8 +13,8 @@ export default defineRoutes(
   get('/backup/export', { apart: true, isLong: true }, makeBackup),
 
   /** How far a backup is, for whoever waits for it. The book isn't opened: it may be the one that is replaced. */
-  get('/backup/progress', { who: 'person' }, ({ session, businesses }) => ({
-    done: businesses.works.doneOf(`backup ${session.tenantId}`) ?? null,
+  get('/backup/progress', { who: 'person' }, ({ session: { tenantId }, businesses: { works } }) => ({
+    done: works.doneOf(`restore ${tenantId}`) ?? works.doneOf(`backup ${tenantId}`) ?? null,
   })),
 
   ...CSV_TABLES.flatMap((table) => [
@@ -32,10 +32,10 @@ export default defineRoutes(
   ),
 );
 
-function take(call: Call & { readonly body: Upload }, isRestore: boolean): Promise<object> {
+function take(call: Call & { readonly body: Upload }, isRestore: boolean): object {
   const { businesses, now, today, headers, session, role, submission, body } = call;
   const { book: _, ...tenant } = call.tenant;
-  const file = businesses.fileToRead(tenant.id);
+  const file = businesses.fileOf(tenant.id);
   const order = { now, today, headers, session, role, submission, tenant, file, sent: body.path, isRestore };
   return businesses.takeBackup({ ...order, warnings: [] });
 }

@@ -5,20 +5,18 @@ import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
-import { openLines } from '../http/apart.ts';
-import { BEING_WRITTEN, refuse, refuseForNow } from '../http/refusal.ts';
+import { refuse, refuseForNow } from '../http/refusal.ts';
 import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/backup.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
-import { wakeAll } from '../ledger/sync/listeners.ts';
-import { BUSY_MS, openSqlite } from '../sqlite.ts';
-import { flushAlong } from './flush-along.ts';
+import { openSqlite } from '../sqlite.ts';
+import { isSuspect } from './damaged-book.ts';
 import { openLastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
 import { createRenewals } from './renewals.ts';
 import { hasRoom, needBytes } from './room.ts';
 import { OWN_MIGRATIONS, type Renewal } from './up-to-date.ts';
-import { ALONE, markOf, placesIn, workplaceOf } from './workplace.ts';
-import { openWorks, type Works } from './works.ts';
+import { placesIn, workplaceOf } from './workplace.ts';
+import { openWorks, type Work, type Works } from './works.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
 export interface BusinessProfile {
@@ -44,12 +42,10 @@ export interface Tenant extends BusinessProfile {
 export interface Businesses {
   openBusiness(tenantId: string): Tenant;
   createBusiness(tenantId: string, profile: BusinessProfile): Tenant;
-  /** The file of an open book, which another thread is going to read. */
-  fileToRead(tenantId: string): string;
+  /** The file of its book. */
+  fileOf(tenantId: string): string;
   /** What servers that share the books do one by one. */
   readonly works: Works;
-  /** How many bytes the book of a business has. */
-  sizeOf(tenantId: string): number;
   /** Where the copy for new devices lies, or will lie. */
   copyOf(tenantId: string): string;
   /** Where a backup that the server keeps lies, or will lie. */
@@ -58,8 +54,8 @@ export interface Businesses {
   newPassingFile(): string;
   /** A name for a packed backup that is about to be sent. */
   newParcel(tenantId: string): string;
-  /** Tries a backup, or replaces the business's books with it, while the other shops work on. */
-  takeBackup(order: BackupOrder): Promise<object>;
+  /** Tries a backup, or replaces the business's books with it. */
+  takeBackup(order: BackupOrder): object;
   close(): void;
 }
 
@@ -86,63 +82,24 @@ export function createBusinesses(
   folder: string,
   migrations: readonly Migration[],
   now: () => number = Date.now,
-  { server = ALONE, renewApart }: BusinessTerms = {},
+  { server = 'alone', renewApart }: BusinessTerms = {},
 ): Businesses {
   const passing = workplaceOf(folder, server);
   const books = new Map<string, { book: SqliteLike; inode: number | undefined; usedAt: number }>();
   const lastBook = openLastBook(join(passing, 'last-book'));
   const works = openWorks(placesIn(folder), server, now);
-  /** Books to which another thread writes, each with the function that stops flushing it. */
-  const lent = new Map<string, () => void>();
-  const inLine = openLines(1);
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
     if (!/^[0-9a-f-]{36}$/.test(tenantId)) throw new Error('A business id is a UUID');
     return join(folder, `${tenantId}.sqlite`);
   };
 
-  const renewals = createRenewals({ fileOf, steps, lastBook, works, renewApart });
-
-  /** Lends a book to another thread. Until it is back, nobody here waits for its lock: that would hold up all shops. */
-  const lend = (tenantId: string) => {
-    lent.set(tenantId, flushAlong(fileOf(tenantId)));
-    lastBook.enterApart(tenantId);
-    books.get(tenantId)?.book.exec('PRAGMA busy_timeout = 0');
-  };
-  const takeBack = (tenantId: string) => {
-    lent.get(tenantId)?.();
-    lent.delete(tenantId);
-    books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
-    wakeAll(tenantId);
-  };
-
-  const refuseReplaced = (tenantId: string) => {
-    const done = works.doneOf(`restore ${tenantId}`);
-    if (done !== undefined) refuseForNow(BEING_RESTORED, done);
-  };
-  const refuseLent = (tenantId: string) => {
-    if (!lent.has(tenantId)) return;
-    refuseReplaced(tenantId);
-    throw BEING_WRITTEN;
-  };
+  const renewals = createRenewals({ fileOf, steps, works, renewApart });
 
   const openBook = (tenantId: string) => {
     renewals.refuseUnready(tenantId);
     closeUnused();
-    const file = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
-    const book: SqliteLike = {
-      ...file,
-      // Also asked here, for a request that began before the book was lent. If its statement met the lock of the other thread,
-      // no later one could write any more.
-      run(sql, params) {
-        refuseLent(tenantId);
-        file.run(sql, params);
-      },
-      transaction(body) {
-        refuseLent(tenantId);
-        return file.transaction(body);
-      },
-    };
+    const book = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     try {
       renewals.makeReady(tenantId, book);
     } catch (error) {
@@ -160,7 +117,7 @@ export function createBusinesses(
   const openedBook = (tenantId: string) => {
     const known = books.get(tenantId);
     const file = fileOf(tenantId);
-    if (!known || (known.inode === inodeOf(file) && !existsSync(markOf(file)))) return known;
+    if (!known || (known.inode === inodeOf(file) && !isSuspect(file))) return known;
     known.book.close();
     books.delete(tenantId);
     return undefined;
@@ -189,7 +146,8 @@ export function createBusinesses(
 
   return {
     openBusiness(tenantId) {
-      refuseReplaced(tenantId);
+      const restored = works.doneOf(`restore ${tenantId}`);
+      if (restored !== undefined) refuseForNow(BEING_RESTORED, restored);
       const known = openedBook(tenantId);
       if (!known && !existsSync(fileOf(tenantId))) refuseBook('is missing');
       if (known) known.usedAt = now();
@@ -208,12 +166,8 @@ export function createBusinesses(
       });
       return tenant;
     },
-    fileToRead(tenantId) {
-      lastBook.enterApart(tenantId);
-      return fileOf(tenantId);
-    },
+    fileOf,
     works,
-    sizeOf: (tenantId) => statSync(fileOf(tenantId)).size,
     copyOf: (tenantId) => fileOf(tenantId).replace(/sqlite$/, 'devices'),
     backupOf: (tenantId, backupId) => fileOf(tenantId).replace(/sqlite$/, `backup-${backupId}`),
     newPassingFile,
@@ -226,31 +180,24 @@ export function createBusinesses(
       needBytes(other, size);
       return other;
     },
-    takeBackup: (order) =>
-      inLine(order.tenant.id, async () => {
-        const { id } = order.tenant;
-        const [backup, restore] = [`backup ${id}`, `restore ${id}`] as const;
-        let isTaken = false;
-        const link: BackupLink = {
-          tell(done) {
-            works.tell(backup, done);
-            if (isTaken) works.tell(restore, done);
-          },
-          async takeBook() {
-            if (!works.take(restore)) refuseForNow(BEING_RESTORED, works.doneOf(restore) ?? 0);
-            isTaken = true;
-            works.tell(restore, works.doneOf(backup) ?? 0);
-            lend(id);
-          },
-        };
-        try {
-          return await takeBackup(order, steps, link);
-        } finally {
-          if (isTaken) works.end(restore);
-          if (isTaken) takeBack(id);
-          works.end(backup);
-        }
-      }),
+    takeBackup(order) {
+      const { id } = order.tenant;
+      const restore = `restore ${id}` as const;
+      let work: Work = `backup ${id}`;
+      const link: BackupLink = {
+        tell: (done) => works.tell(work, done),
+        takeBook(done) {
+          if (!works.take(restore, done)) refuseForNow(BEING_RESTORED, works.doneOf(restore) ?? 0);
+          works.end(work);
+          work = restore;
+        },
+      };
+      try {
+        return takeBackup(order, steps, link);
+      } finally {
+        works.end(work);
+      }
+    },
     close() {
       for (const { book } of books.values()) book.close();
       books.clear();

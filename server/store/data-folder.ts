@@ -90,12 +90,6 @@ function reasonOf(error: unknown): string {
   return `${message.replace(/\.$/, '')}.${code === 'EACCES' ? ' Give that to the user that runs the server.' : ''}`;
 }
 
-/** The same people and secrets for another thread of the server that holds the folder. */
-export const openBeside = (path: string): Pick<DataFolder, 'people' | 'secrets'> => ({
-  people: openSqlite(join(path, PEOPLE)),
-  secrets: openSecrets(join(path, KEY)),
-});
-
 /** Other users of this machine read nothing, also where somebody made the folder before the server did. */
 function keepToOurselves(path: string, businesses: string): void {
   const people = join(path, PEOPLE);

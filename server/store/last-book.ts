@@ -1,30 +1,26 @@
 import { closeSync, mkdirSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Notes which books are in use, so that they are checked after a crash of the server. */
+/** Notes which book is in hand, so that it is checked after a crash of the server. */
 export interface LastBook {
   enter(tenantId: string): void;
-  /** Notes the book that another thread reads meanwhile. */
-  enterApart(tenantId: string): void;
   close(): void;
 }
 
 export function openLastBook(path: string): LastBook {
   let file: number | undefined;
-  const current = ['', ''];
-  const note = (place: 0 | 1) => (tenantId: string) => {
-    if (tenantId === current[place]) return;
-    current[place] = tenantId;
-    try {
-      file ??= openNote(path);
-      writeSync(file, tenantId, place * tenantId.length);
-    } catch {
-      // On a full disk nothing is noted, but the books can still be read.
-    }
-  };
+  let current = '';
   return {
-    enter: note(0),
-    enterApart: note(1),
+    enter(tenantId) {
+      if (tenantId === current) return;
+      current = tenantId;
+      try {
+        file ??= openNote(path);
+        writeSync(file, tenantId, 0);
+      } catch {
+        // On a full disk nothing is noted, but the books can still be read.
+      }
+    },
     close() {
       if (file !== undefined) closeSync(file);
       rmSync(path, { force: true });
@@ -37,11 +33,11 @@ function openNote(path: string): number {
   return openSync(path, 'w', 0o600);
 }
 
-/** The books that were in use when a server ended without being asked to. */
-export function booksNotedIn(path: string): string[] {
+/** The book that was in hand when a server ended without being asked to. */
+export function lastBookIn(path: string): string {
   try {
-    return readFileSync(path, 'utf8').match(/[0-9a-f-]{36}/g) ?? [];
+    return readFileSync(path, 'utf8');
   } catch {
-    return [];
+    return '';
   }
 }

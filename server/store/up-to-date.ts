@@ -31,34 +31,24 @@ import { resumedRatesMigration } from '../ledger/tax/tax-rates.ts';
 import { namedEndsMigration } from '../ledger/withdrawn-terms.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
 import type { BookForm } from './businesses.ts';
+import { isSuspect, readThrough } from './damaged-book.ts';
 import { type Migration, migrate } from './migrations.ts';
-import { isReadable, mendIndexes } from './readable.ts';
 
 /** Work on a book that takes a thread of its own. */
 export interface Renewal {
   readonly file: string;
   readonly tenantId: string;
-  /** The server may have ended over it, so every record is tried first. */
-  readonly isSuspect: boolean;
 }
 
-/** How far it is, up to 1; or the name of a business whose book can't be read. */
-export type RenewalNews = { readonly done: number } | { readonly damaged: string };
-
-/** What the thread of a renewal does: it brings one book up to date. */
-export function renewBook({ file, tenantId, isSuspect }: Renewal, families: readonly Migration[]): void {
-  const tell = (news: RenewalNews) => parentPort?.postMessage(news);
-  // To read a book through is half of the work.
-  const tellRead = (done: number) => tell({ done: done / 2 });
-  const tellRenewed = (done: number) => tell({ done: isSuspect ? (1 + done) / 2 : done });
+/** What the thread of a renewal does: it brings one book up to date, and says how far it is, up to 1. */
+export function renewBook({ file, tenantId }: Renewal, families: readonly Migration[]): void {
+  const tell = (done: number) => parentPort?.postMessage(done);
   const book = openSqlite(file);
   try {
-    if (isSuspect && !isReadable(book, tellRead)) {
-      tell({ damaged: nameOf(book) });
-      return;
-    }
-    if (isSuspect) mendIndexes(book);
-    bringUpToDate(book, tenantId, [...OWN_MIGRATIONS, ...families], tellRenewed);
+    // To read a book through is half of the work.
+    const begin = isSuspect(file) ? 0.5 : 0;
+    if (begin > 0 && !readThrough(file, book, (done) => tell(done * begin))) return;
+    bringUpToDate(book, tenantId, [...OWN_MIGRATIONS, ...families], (done) => tell(begin + done * (1 - begin)));
   } finally {
     book.close();
   }
@@ -70,18 +60,11 @@ export function bringUpToDate(
   steps: readonly Migration[],
   tell: (done: number) => void = () => {},
 ): void {
-  openReady(book);
   migrateBook(book, tenantId, (done) => tell(done / 2));
   book.transaction(() => {
     migrate(book, steps, (done) => tell((1 + done) / 2));
     layStatistics(book);
   });
-}
-
-/** What every connection to a book needs, also where its tables are as they should be. */
-export function openReady(book: SqliteLike): void {
-  // Without it, a REPLACE deletes posted rows and skips the triggers that guard them.
-  book.exec('PRAGMA recursive_triggers = ON');
 }
 
 /** Makes a book in a file of its own: `fill` writes it in the form of an earlier release, and then it is brought up to date. */
@@ -119,17 +102,14 @@ const isBegun = (book: SqliteLike): boolean =>
 export const isOfLaterRelease = (book: SqliteLike): boolean =>
   isBegun(book) && schemaVersion(book) > LOCAL_SCHEMA_VERSION;
 
+/** Reads no text: the book may be damaged. */
 export function isUpToDate(book: SqliteLike, steps: readonly Migration[]): boolean {
   if (!isBegun(book) || schemaVersion(book) < LOCAL_SCHEMA_VERSION) return false;
-  const taken = new Set(book.all('SELECT id FROM server_migrations').map(({ id }) => id));
-  return steps.every(({ id }) => taken.has(id));
+  const taken = book.get('SELECT COUNT(*) AS n FROM server_migrations WHERE id IN (SELECT value FROM json_each(?))', [
+    JSON.stringify(steps.map(({ id }) => id)),
+  ]);
+  return taken?.n === steps.length;
 }
-
-/** The name of the business, as far as it can be read. */
-export const nameOf = (book: SqliteLike): string =>
-  Buffer.from(
-    (book.get('SELECT CAST(name AS BLOB) AS name FROM server_business')?.name ?? []) as Uint8Array,
-  ).toString();
 
 export const OWN_MIGRATIONS: readonly Migration[] = [
   {

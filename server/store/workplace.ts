@@ -1,10 +1,8 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { booksNotedIn } from './last-book.ts';
+import { suspect } from './damaged-book.ts';
+import { lastBookIn } from './last-book.ts';
 import { endWorksOf } from './works.ts';
-
-/** The name of a server that has its data folder for itself. */
-export const ALONE = 'alone';
 
 /** Where servers keep what nobody needs after their end. */
 export const placesIn = (businesses: string): string => join(businesses, 'passing');
@@ -15,21 +13,22 @@ export const placesIn = (businesses: string): string => join(businesses, 'passin
  */
 export const workplaceOf = (businesses: string, server: string): string => join(placesIn(businesses), server);
 
-/** Stands beside a book that may have ended a server: it is read through before anybody works with it. */
-export const markOf = (book: string): string => `${book}.damaged`;
+/** Stands in the names of works, and of books. */
+const TENANT = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/g;
 
 /**
  * Clears up after a server that has ended. Whoever starts servers that share a folder calls it for each of them. `isSuspect`: it
- * ended by itself, so the books that it had in use may be damaged.
+ * ended by itself, so the books on which it was at work may be damaged.
  */
 export function clearAfter(businesses: string, server: string, isSuspect: boolean): void {
   const place = workplaceOf(businesses, server);
+  const suspectIn = (text: string) => {
+    if (isSuspect) for (const [tenantId] of text.matchAll(TENANT)) suspect(join(businesses, `${tenantId}.sqlite`));
+  };
   try {
-    for (const tenantId of isSuspect ? booksNotedIn(join(place, 'last-book')) : []) {
-      writeFileSync(markOf(join(businesses, `${tenantId}.sqlite`)), '');
-    }
+    suspectIn(lastBookIn(join(place, 'last-book')));
     rmSync(place, { recursive: true, force: true });
-    endWorksOf(placesIn(businesses), server);
+    suspectIn(endWorksOf(placesIn(businesses), server).join());
   } catch (error) {
     // On a disk that fails, the books can perhaps be read all the same.
     console.error(`What the server left in ${place} couldn't be cleared up:`, error);

@@ -8,8 +8,8 @@ import { openSqlite } from '../sqlite.ts';
  * needs it after their end: a work ends with its server.
  */
 export interface Works {
-  /** Takes on a work. False while a server is at it, or nobody is to begin it again yet. */
-  take(work: Work): boolean;
+  /** Takes on a work, which is `done` so far. False while a server is at it, or nobody is to begin it again yet. */
+  take(work: Work, done?: number): boolean;
   /** Whether a server is at it. */
   has(work: Work): boolean;
   /** Says how far it is, up to 1. */
@@ -33,12 +33,13 @@ export function openWorks(folder: string, server: string, now: () => number): Wo
   const file = openFile(folder);
   const told = new Map<Work, number>();
   return {
-    take: (work) =>
+    take: (work, done) =>
       unlessFull(true, () => {
         const taken = file.get(
-          `INSERT INTO works (name, server) VALUES (?, ?) ON CONFLICT DO UPDATE
-             SET server = excluded.server, done = NULL, rests_until = NULL WHERE rests_until <= ? RETURNING 1 AS taken`,
-          [work, server, now()],
+          `INSERT INTO works (name, server, done) VALUES (?, ?, ?) ON CONFLICT DO UPDATE
+             SET server = excluded.server, done = excluded.done, rests_until = NULL WHERE rests_until <= ?
+           RETURNING 1 AS taken`,
+          [work, server, done ?? null, now()],
         );
         return taken !== undefined;
       }),
@@ -67,11 +68,12 @@ export function openWorks(folder: string, server: string, now: () => number): Wo
   };
 }
 
-/** Ends the works of a server that has ended. */
-export function endWorksOf(folder: string, server: string): void {
+/** Ends the works of a server that has ended, and says which they were. */
+export function endWorksOf(folder: string, server: string): string[] {
   const file = openFile(folder);
-  file.run('DELETE FROM works WHERE server = ?', [server]);
+  const ended = file.all('DELETE FROM works WHERE server = ? RETURNING name', [server]);
   file.close();
+  return ended.map(({ name }) => String(name));
 }
 
 function openFile(folder: string): SqliteLike {

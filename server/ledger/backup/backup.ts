@@ -15,6 +15,7 @@ import { draftBook } from '../../store/up-to-date.ts';
 import { keepRecorded } from '../compliance/cases.ts';
 import { eraseAgain } from '../compliance/erase-contact.ts';
 import { dataEpoch, raiseEpoch } from '../sync/epoch.ts';
+import { wakeAll } from '../sync/listeners.ts';
 import { BackupProblem, checkHead, fillBook, type Measured, measureBackup } from './backup-file.ts';
 import { bookTables, columnsOf, setGuardsAside, withoutGuards } from './book-tables.ts';
 
@@ -28,7 +29,7 @@ export interface BackupCheck {
   readonly summary: { readonly rows: number; readonly tables: number; readonly created_at: string } | null;
 }
 
-/** A backup that somebody sent, to be tried or restored. Another thread can be given it. */
+/** A backup that somebody sent, to be tried or restored. */
 export interface BackupOrder extends Omit<WriteCall, 'book' | 'tenant'>, Pick<Call, 'role' | 'submission'> {
   readonly tenant: Omit<Tenant, 'book'>;
   /** The business's book. */
@@ -38,12 +39,12 @@ export interface BackupOrder extends Omit<WriteCall, 'book' | 'tenant'>, Pick<Ca
   readonly isRestore: boolean;
 }
 
-/** What the work on a backup needs of the thread that posts. */
+/** What the work on a backup needs of the store. */
 export interface BackupLink {
   /** Up to 1. */
   tell(done: number): void;
-  /** Ends when nobody else writes to the book any more. */
-  takeBook(): Promise<void>;
+  /** From now on nobody opens the book: whoever asks for it hears how far this is. */
+  takeBook(done: number): void;
 }
 
 interface BackupCall extends WriteCall, Pick<BackupOrder, 'role' | 'sent' | 'submission' | 'isRestore'> {
@@ -60,16 +61,12 @@ const TIMES_ON_DISK = 6;
  * Tries a backup, or puts its books in the place of those of now. Nobody waits for it but the shop itself, while its tables
  * are replaced.
  */
-export async function takeBackup(
-  { file, ...order }: BackupOrder,
-  steps: readonly Migration[],
-  link: BackupLink,
-): Promise<object> {
+export function takeBackup({ file, ...order }: BackupOrder, steps: readonly Migration[], link: BackupLink): object {
   needRoom(order.sent, TIMES_ON_DISK);
   const book = order.isRestore ? openSqlite(file) : openSnapshot(file);
   try {
     const call: BackupCall = { ...order, book, tenant: { ...order.tenant, book }, steps };
-    return order.isRestore ? await restoreBackup(call, link) : checkBackup(call, link);
+    return order.isRestore ? restoreBackup(call, link) : checkBackup(call, link);
   } catch (error) {
     if (!(error instanceof BackupProblem)) throw error;
     if (order.isRestore) refuse(422, 'BACKUP_INVALID', error.reason);
@@ -113,7 +110,7 @@ const restoreOrder = record(ORDER);
  * Puts the books of a backup in the place of those of now, whole or not at all, and gives the number of their rows. Every
  * device of the business has to rebuild its own books then.
  */
-async function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): Promise<object> {
+function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): object {
   const { sent, backup } = readJson(call, readOrder, (done) => tell(done / 8));
   const { confirm, reopen_closed_periods = false, reason = '' } = readBody(restoreOrder, sent);
   if (!confirm || !backup) refuse(422, 'CONFIRMATION_REQUIRED', 'Confirm that the books of now are to be replaced.');
@@ -128,7 +125,7 @@ async function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): 
       return periods;
     };
     reopen();
-    await takeBook();
+    takeBook(3 / 8);
     // What refers to what was tried in the draft, and row by row it would take hours.
     call.book.exec('PRAGMA foreign_keys = OFF; PRAGMA cache_size = -128000');
     // Another server may be in the middle of a write. None begins a further one.
@@ -146,6 +143,7 @@ async function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): 
         action: 'update',
         after: { created_at, rows, ...(reopened.length && { reopened: reopened.join(', '), reason }) },
       });
+      wakeAll(call.tenant.id);
       return { restored_rows: rows };
     });
     return value;

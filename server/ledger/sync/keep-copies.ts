@@ -79,7 +79,7 @@ export function keepCopies(
       heads.set(tenantId, { epoch, head });
       if (isClosed || isImporting || head - upto < after) return;
       const { id, currency, timezone } = tenant;
-      const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
+      const order = { file: businesses.fileOf(id), copy: path, tenant: { id, currency, timezone } };
       needRoom(order.file, 2);
       await (start ? endOf(start(order), path) : makeCopy(order));
     } catch (error) {
