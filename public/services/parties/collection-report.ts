@@ -1,6 +1,7 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { owedInAll } from '../../shared/owed.ts';
 import type { Party } from '../../shared/shell-records.ts';
 import { type Fields, isIdentityText, isPresent, isText, must, readRows, refuse } from '../answers/answer-reading.ts';
 import { writtenDay } from '../financial-summary.ts';
@@ -70,11 +71,9 @@ export function everyBalance(
   ];
 }
 
-/** What those who owe something owe in all. What others have paid ahead makes nobody's debt less. */
-export function owedTotal({ balances, currency }: CollectionReport): string {
-  const amounts = Object.values(balances).map(amountReader(currency));
-  return pageMoney().format(sum(amounts.filter((amount) => amount > 0n)), currency);
-}
+/** The figure above the list, as Home has it. */
+export const owedTotal = ({ balances, currency }: CollectionReport): string =>
+  pageMoney().format(owedInAll(Object.values(balances).map(amountReader(currency))), currency);
 
 /** What all of them owe without a due date: the sum of what `everyBalance` says of each, without writing that down. */
 export function undatedTotal({ rows, balances, currency }: CollectionReport): string {

@@ -1,3 +1,4 @@
+import { PAYABLES, RECEIVABLES } from '../../../public/shared/owed.ts';
 import { readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 
@@ -11,9 +12,6 @@ export interface AgeingFacts {
 
 export type DocumentKind = 'sale' | 'purchase' | 'invoice' | 'bill';
 
-/** What customers owe, with what the business owes them; and the same for suppliers. */
-export const RECEIVABLES = ['1100', '2150', '2170'];
-export const PAYABLES = ['2000', '1160'];
 const CONTROLS = `SELECT id, code FROM accounts WHERE tenant_id = ?
   AND code IN (${[...RECEIVABLES, ...PAYABLES].map((code) => `'${code}'`).join(', ')})`;
 

@@ -1,7 +1,7 @@
+import { PAYABLES, RECEIVABLES } from '../../../public/shared/owed.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { liveAccount } from './accounts.ts';
-import { PAYABLES, RECEIVABLES } from './ageing.ts';
 
 /** Credits and advances are part of what a party owes or is owed. */
 const PARTY_OF: ReadonlyMap<unknown, string> = new Map([

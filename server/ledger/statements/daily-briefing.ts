@@ -1,6 +1,7 @@
 import { localAccountBalanceByCode } from '../../../packages/database/reads/balances.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { groupThousands } from '../../../public/shared/group-thousands.ts';
+import { owedInAll } from '../../../public/shared/owed.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
@@ -135,8 +136,7 @@ function duesOf(call: ReadCall, type: PartyType) {
   const open = due.flatMap(({ name, open }) => open.map((document) => ({ ...document, party: name })));
   const inAll = (bucket: 'overdue' | 'due_today' | 'upcoming') => sum(due.map((party) => party[bucket]));
   return {
-    // What others have paid ahead makes nobody's debt less.
-    total: sum([...balances.values()].filter((balance) => balance > 0n)),
+    total: owedInAll([...balances.values()]),
     overdue: inAll('overdue'),
     due_today: inAll('due_today'),
     upcoming: inAll('upcoming'),

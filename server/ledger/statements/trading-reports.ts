@@ -7,8 +7,8 @@ import { goodsSold, SOLD_IN_DAYS } from '../../../packages/database/reads/trade.
 import { soldWithoutCost } from '../../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { RECEIVABLES } from '../../../public/shared/owed.ts';
 import type { ReadCall } from '../../http/route.ts';
-import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
 import { controls } from '../parties.ts';
 import { paidSales } from '../sales/sales.ts';

@@ -2,6 +2,7 @@ import { sum } from '../../../../packages/shared/decimal.ts';
 import { readyBook } from '../../../services/book/whole-book.ts';
 import { cashSources, closedCashSources } from '../../../services/ledger/cash-sources.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { owedInAll, PAYABLES, RECEIVABLES } from '../../../shared/owed.ts';
 import type { Shell } from '../context.ts';
 
 /** How the business stands today, from the books on this device. Exact amounts in minor units. */
@@ -16,16 +17,11 @@ export interface HomeFigures {
   readonly drawer: bigint;
   /** What is in every till and bank account together. */
   readonly money: bigint;
-  /** What customers owe who owe something. What others have paid ahead makes it no less. */
   readonly toReceive: bigint;
   readonly toPay: bigint;
   /** Whether a download hasn't come to its end: there may be more. */
   readonly isPartial: boolean;
 }
-
-/** Who owes what stands on the first; what was paid ahead, or is to be given back, on the others. */
-const RECEIVABLES = ['1100', '2150', '2170'];
-const PAYABLES = ['2000', '1160'];
 
 /**
  * Fails while the book isn't there, whole and readable: nobody may take a missing figure for a zero. Each figure adds up much of
@@ -88,8 +84,8 @@ export function owed(shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> {
   const positions = (codes: readonly string[]) =>
     shell.canonicalRead().partyPositions(codes, shell.isoToday()).map(documentMoney.whole);
   return {
-    toReceive: sum(positions(RECEIVABLES).filter((balance) => balance > 0n)),
-    toPay: -sum(positions(PAYABLES).filter((balance) => balance < 0n)),
+    toReceive: owedInAll(positions(RECEIVABLES)),
+    toPay: owedInAll(positions(PAYABLES).map((balance) => -balance)),
   };
 }
 
