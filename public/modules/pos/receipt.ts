@@ -5,7 +5,6 @@ import { focusIfLost } from '../../core/persons-place.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
-import { fiscalClock, fiscalToday } from '../../services/fiscal-date.ts';
 import { buildReceiptShareText } from '../../services/papers/receipt-share.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
@@ -31,14 +30,8 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
 
   const dialog = page.dialog();
   const { active, assertActive, get, toast } = dialog;
-  const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'receipt' });
-  const { sale_date: day } = ticket.body;
-  const sold = {
-    // A sale of another day is entered late: nobody knows its hour.
-    sale_date: day === fiscalToday() ? fiscalClock(Date.now()) : day,
-    payment_method: ticket.ticket.method === 'Credit' ? 'On account' : ticket.ticket.method,
-    change: changeOf(ticket),
-  };
+  const sold = { id: String(id), number: String(number), change: changeOf(ticket) };
+  const papers = savedSalePapers(dialog, { ...sold, noun: 'receipt' });
   const markup = markupOf(answer, ticket, { phone: platform.phone !== null, shares: supportsPdfShare(platform) });
   const modal = dialog.open(markup, { small: true });
   const { el } = modal;
@@ -81,7 +74,7 @@ export function showSaleComplete({ page, answer, ticket, scanned }: CompletedSal
 
   const pdfButtons = buttons('download', 'pdf');
   const ACTIONS: Readonly<Record<string, () => Promise<void>>> = {
-    print: () => run(buttons('print'), () => papers.print('thermal', sold)),
+    print: () => run(buttons('print'), () => papers.print('thermal')),
     summary: () => run(buttons('summary'), prepareSummary),
     download: () => run(pdfButtons, () => download('download')),
     pdf: () => run(pdfButtons, () => download('share')),

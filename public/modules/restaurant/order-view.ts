@@ -1,6 +1,6 @@
 import { actionButton, rowAction } from '../../components/actions.ts';
 import { recordChoice } from '../../components/choices.ts';
-import { minorMoney } from '../../components/operations/amounts.ts';
+import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { namesIn, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
@@ -81,12 +81,15 @@ export async function openOrder(
     offers.push([`pay:${round.id}`, ['Take payment: {title}', { title: round.title }], pay]);
   }
 
-  const { sale_id: sale, invoice_no: number, status: posted } = order.settlement ?? {};
+  const { sale_id: sale, invoice_no: number, status: posted, change_minor: back } = order.settlement ?? {};
   if (sale && number && posted === 'posted' && may('invoice.view')) {
     offers.push([
       'print',
       'Print receipt',
-      () => savedSalePapers(dialog, { id: sale, number, noun: 'receipt' }).print('thermal'),
+      () => {
+        const change = majorText(back, order.currency);
+        return savedSalePapers(dialog, { id: sale, number, noun: 'receipt', change }).print('thermal');
+      },
     ]);
   }
   if (isTakenBack(status, posted) && may('pos.use')) offers.push(['settle', 'Take payment', openCheckout]);

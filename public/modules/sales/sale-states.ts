@@ -1,17 +1,11 @@
 import { badge } from '../../core/badge.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { fmt } from '../../core.ts';
-
-const METHODS: Readonly<Record<string, string>> = {
-  cash: 'Cash',
-  bank: 'Bank',
-  split: 'Cash and bank',
-  credit: 'On account',
-};
+import { SETTLED_BY } from '../../services/papers/receipt-share.ts';
 
 /** How a sale was settled when it was made. Of older ones nobody knows. */
 export const methodBadge = ({ method }: { readonly method: unknown }): TrustedMarkup | string =>
-  method ? badge(METHODS[String(method)] ?? String(method)) : '—';
+  method ? badge(SETTLED_BY[String(method)] ?? String(method)) : '—';
 
 interface Owed {
   readonly status?: unknown;

@@ -13,6 +13,8 @@ export interface SharedSale {
   readonly paid_exact?: unknown;
   /** The part of it that no money came for. A device's own book doesn't tell it. */
   readonly credited_exact?: unknown;
+  /** What the customer got back of what he gave, on a receipt. */
+  readonly change?: unknown;
   readonly items?: unknown;
 }
 
@@ -22,8 +24,17 @@ export interface SaleDisplay {
   total: string;
   paid: string;
   credited?: string;
+  change?: string;
   balance: string;
 }
+
+/** How a sale was settled when it was made, by the server's word for that. */
+export const SETTLED_BY: Readonly<Record<string, string>> = {
+  cash: 'Cash',
+  bank: 'Bank',
+  split: 'Cash and bank',
+  credit: 'On account',
+};
 
 const INCOMPLETE = 'A complete sale is required to share a receipt';
 
@@ -41,14 +52,31 @@ export function receiptBalanceExact({ total_exact, paid_exact }: SharedSale): st
   return writeDecimal(total - paid, decimals);
 }
 
-/** What came in as money, and what returns and credits took off beside it, if they did. */
+/**
+ * What came in as money, and what returns and credits took off beside it, if they did. Where change went back, it is what the
+ * customer gave: only that adds up with the change.
+ */
 export function receivedOf({
-  paid_exact: paid,
+  paid_exact: settled,
   credited_exact: credited,
-}: SharedSale): Pick<SaleDisplay, 'paid' | 'credited'> {
-  if (!/[1-9]/.test(String(credited ?? ''))) return { paid: String(paid) };
-  return { paid: receiptBalanceExact({ total_exact: paid, paid_exact: credited }), credited: String(credited) };
+  change,
+}: SharedSale): Pick<SaleDisplay, 'paid' | 'credited' | 'change'> {
+  const paid = isSome(credited) ? receiptBalanceExact({ total_exact: settled, paid_exact: credited }) : String(settled);
+  return {
+    paid: isSome(change) ? plus(paid, String(change)) : paid,
+    ...(isSome(credited) && { credited: String(credited) }),
+    ...(isSome(change) && { change: String(change) }),
+  };
 }
+
+function plus(one: string, other: string): string {
+  const decimals = Math.max(decimalsOf(one), decimalsOf(other));
+  const [units, more] = [one, other].map((amount) => decimalUnits(amount, decimals));
+  if (units === undefined || more === undefined) throw new Error(INCOMPLETE);
+  return writeDecimal(units + more, decimals);
+}
+
+const isSome = (amount: unknown) => /[1-9]/.test(String(amount ?? ''));
 
 /** A proposal: the person reads and changes it before anything is sent. */
 export const buildReceiptShareText = (sale: SharedSale, settings: { business_name?: unknown } = {}): string =>

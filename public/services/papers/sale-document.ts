@@ -20,6 +20,9 @@ export interface SaleDocument {
   readonly paper: SalePaperName;
   readonly number: string;
   readonly date: string;
+  /** What a receipt says: the hour too, where it is known, and how it was paid. */
+  readonly soldOn: string;
+  readonly method: string;
   /** Until when an invoice has to be paid; empty where nobody said. */
   readonly due: string;
   /** The sale was taken back: nobody may take its papers for valid ones. */
@@ -40,7 +43,9 @@ export interface SaleDocument {
   readonly taxes: readonly { readonly label: string; readonly amount: string }[];
   readonly total: string;
   readonly paid: string;
-  /** What returns and credits took off; empty for most sales. */
+  /** What went back of it over the counter; empty for most sales, as is the next. */
+  readonly change: string;
+  /** What returns and credits took off. */
   readonly credited: string;
   readonly balance: string;
 }
@@ -61,7 +66,11 @@ export type SalePaperName = 'a4' | '80mm' | '58mm';
 export interface SavedSale extends Buyer {
   readonly invoice_no?: unknown;
   readonly status?: unknown;
+  /** With its hour, as in 2026-03-10T19:27, or without. */
   readonly sale_date?: unknown;
+  /** In words. */
+  readonly payment_method?: unknown;
+  readonly change?: unknown;
   readonly due_date?: unknown;
   readonly currency?: unknown;
   readonly customer_id?: unknown;
@@ -144,12 +153,14 @@ export function saleDocument(
     minor(tax),
   );
   const identity = documentIdentity(settings);
-  const { paid, credited = '' } = receivedOf(sale);
+  const { paid, credited = '', change = '' } = receivedOf(sale);
   return {
     kind,
     paper,
     number,
     date,
+    soldOn: String(sale.sale_date),
+    method: sale.payment_method ? say(String(sale.payment_method)) : '',
     due: (kind === 'invoice' && financialDate(sale.due_date)) || '',
     isVoid: sale.status === 'void',
     currency,
@@ -175,6 +186,7 @@ export function saleDocument(
     })),
     total: exact(sale.total_exact),
     paid: exact(paid),
+    change: change && exact(change),
     credited: credited && exact(credited),
     balance: receiptBalanceExact(sale),
   };

@@ -15,9 +15,10 @@ export function rollHead(sheet: Sheet, title: string, document: SaleDocument): B
   const { ink, start, end, inner, size, small, lead, words } = sheet;
   const number = ink.line(`${words.number} ${document.number}`, size);
   const space = ink.line('  ', size);
-  const written = ink.line(writtenDay(document.date), size);
-  // Beside a long number only the figures of the day find room.
-  const date = number.width + space.width + written.width <= inner ? written : ink.line(document.date, size);
+  const fits = ({ width }: typeof number) => number.width + space.width + width <= inner;
+  const written = [document.soldOn, document.date].map((day) => ink.line(writtenDay(day), size));
+  // Beside a long number only the day finds room, or its figures.
+  const date = written.find(fits) ?? ink.line(document.date, size);
   mustFit(inner, number, space, date);
   const plain = (text: string, textSize: number) =>
     ink.wrap(text, textSize, inner).map((line) => lineBlock(sheet, line, lead / size, start.x, start.align));
@@ -34,6 +35,7 @@ export function rollHead(sheet: Sheet, title: string, document: SaleDocument): B
       },
     },
     ...plain(`${words.customer}: ${document.party}`, size),
+    ...(document.method ? plain(`${words.payment}: ${document.method}`, size) : []),
     ...plain(`${words.currency} ${document.currency}`, small),
     ruled(sheet, 5, 0.6),
   ];
@@ -102,6 +104,7 @@ export function totals(sheet: Sheet, document: SaleDocument): Block {
       ...document.taxes,
       { label: words.total, amount: `${document.currency} ${document.total}`, isTotal: true },
       { label: words.paid, amount: document.paid },
+      ...(document.change ? [{ label: words.change, amount: document.change }] : []),
       ...(document.credited ? [{ label: words.credited, amount: document.credited }] : []),
       // Nobody owes what was taken back.
       ...(document.isVoid ? [] : [{ label: words.balance, amount: document.balance }]),

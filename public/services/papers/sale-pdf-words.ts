@@ -20,7 +20,9 @@ export const saleWords = () => ({
   beforeTax: label('Subtotal before tax'),
   discount: label('Discount'),
   total: say('Total'),
+  payment: label('Payment'),
   paid: label('Paid'),
+  change: label('Change'),
   credited: label('Returns and credits'),
   balance: label('Balance due'),
 });

@@ -33,8 +33,8 @@ export async function renderSalePdf(
   const title = say(saleTitle(kind, document.isVoid)).toUpperCase();
   const words = saleWords();
   const pdf = await createPdf();
-  const { business, number, party, letterhead, taxClassification } = document;
-  const own = [business, number, party, ...document.partyLines, ...letterhead.lines, letterhead.footer];
+  const { business, number, party, method, letterhead, taxClassification } = document;
+  const own = [business, number, party, method, ...document.partyLines, ...letterhead.lines, letterhead.footer];
   const labels = [taxClassification, ...document.taxes.map(({ label }) => label), ...Object.values(words)];
   const written = [...own, title, pageNumber(1, 1), ...labels];
   const ink = await saleInk(pdf, [...written, ...lines.map(({ name }) => name)], options);
@@ -65,7 +65,7 @@ const headOf = ({ number, date, due, letterhead, ...document }: SaleDocument, ti
 /** With their thousands apart, but on the narrowest roll, which has no room for that. */
 function withWrittenAmounts(document: SaleDocument): SaleDocument {
   if (paperOf(document) === '58mm') return document;
-  const { lines, subtotal, discount, taxes, total, paid, credited, balance } = document;
+  const { lines, subtotal, discount, taxes, total, paid, change, credited, balance } = document;
   const write = (amount: string) => writtenAmount(amount, document);
   return {
     ...document,
@@ -75,6 +75,7 @@ function withWrittenAmounts(document: SaleDocument): SaleDocument {
     taxes: taxes.map((tax) => ({ ...tax, amount: write(tax.amount) })),
     total: write(total),
     paid: write(paid),
+    change: change && write(change),
     credited: credited && write(credited),
     balance: write(balance),
   };

@@ -20,7 +20,7 @@ import { preparePrintArea } from './print-area.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
 import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
 import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
-import { writtenAmount } from './written-document.ts';
+import { writtenAmount, writtenDay } from './written-document.ts';
 
 /** A sale as the server saved it, or a draft that is numbered "DRAFT". An exact field goes before its older name. */
 export interface PrintedSale extends SavedSale {
@@ -43,7 +43,7 @@ export function fillPrintArea(
   { identity = currentLetterhead(settings), layout = 'thermal' }: PrintOptions = {},
 ): void {
   const { kind } = salePaper(layout);
-  const { items, invoice_no: number, currency } = sale;
+  const { items, invoice_no: number, currency, payment_method: method } = sale;
   if (!Array.isArray(items) || items.length === 0) throw new Error('Receipt lines are unavailable');
   const date = financialDate(sale.sale_date);
   const due = financialDate(sale.due_date);
@@ -111,7 +111,8 @@ export function fillPrintArea(
       <div>
         <h2>${inMarkup(saleTitle(kind, isVoid))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>
-        <p><time datetime="${date}" data-no-i18n>${fmt.date(date)}</time></p>
+        <p><time datetime="${date}" data-no-i18n>${isInvoice ? fmt.date(date) : writtenDay(String(sale.sale_date))}</time></p>
+        ${safeHtml(!isInvoice && method ? html`<p>${inMarkup('Payment:')} ${inMarkup(String(method))}</p>` : '')}
         ${safeHtml(isInvoice && due ? html`<p>${inMarkup('Due:')} ${ownText(fmt.date(due))}</p>` : '')}
       </div>
     </header>

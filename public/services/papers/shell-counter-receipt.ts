@@ -1,8 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
+import { receivedOf } from './receipt-share.ts';
 import { taxInPrices, taxLabel } from './tax-in-prices.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 
@@ -89,13 +89,14 @@ export function counterReceiptDocument(
     minor(sub),
     minor(tax),
   );
+  const { paid: given } = receivedOf({ paid_exact: majorOf(cash ? totalMinor : 0n), change: majorOf(change) });
   const taxName = say(taxLabel(receipt.taxPercent)).replace(/:$/, '');
   const totals: [string, string][] = [
     [words.subtotal, sub],
     ['Discount', disc],
     [taxName, tax],
     ['Total', total],
-    [say(['Paid ({method})', { method: say(payName) }]), majorOf(cash ? totalMinor + change : 0n)],
+    [say(['Paid ({method})', { method: say(payName) }]), given],
     ['Change due', majorOf(change)],
   ];
   const ifAny = ['Discount', taxName, 'Change due'];
@@ -104,7 +105,7 @@ export function counterReceiptDocument(
     business,
     title: say(['Sales receipt {number}', { number: no }]),
     party: party ?? say('Walk-in customer'),
-    date: `${fmt.date(date)} ${receipt.time}`,
+    date: `${date}T${receipt.time}`,
     currency,
     columns: ['Item', 'Qty', 'Rate', 'Amount'],
     columnWidths: [223, 70, 115, 115],

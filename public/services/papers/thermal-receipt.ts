@@ -14,7 +14,9 @@ import {
   type LetterheadSettings,
 } from './letterhead.ts';
 import { preparePrintArea, printArea } from './print-area.ts';
+import { receivedOf } from './receipt-share.ts';
 import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
+import { writtenDay } from './written-document.ts';
 
 /** A finished sale, as the till or the server has it. Of fields for the same thing, the first present counts. */
 export interface ReceiptSale extends PayableSale {
@@ -31,6 +33,8 @@ export interface ReceiptSale extends PayableSale {
   readonly tax_percent?: string | undefined;
   /** What the customer got back of what he gave. */
   readonly change?: unknown;
+  /** The part of what is paid that returns and credits took off. */
+  readonly credited_exact?: unknown;
   readonly items?: readonly ReceiptItem[] | null;
 }
 
@@ -92,9 +96,9 @@ export function formatThermalReceipt(
       percent: percent ?? taxed[at]?.percent,
     })),
   );
+  const received = receivedOf({ paid_exact: paid, credited_exact: sale.credited_exact, change });
+  const isVoid = sale.status === 'void';
   const number = String(sale.invoice_no || 'DRAFT');
-  // The business's own clock, as on its other papers.
-  const [soldOn = '', soldAt = ''] = String(sale.sale_date ?? fiscalClock(Date.now())).split('T');
   const method = inOwnLanguage(sale.payment_method || 'Cash');
   const ifAny = (amount: unknown, row: () => string) => (exact(amount) > 0n ? row() : '');
 
@@ -102,11 +106,11 @@ export function formatThermalReceipt(
     ${block(
       identityHeaderHtml(identity, esc),
       settings.owner_name ? html`<p>${inMarkup('Prop:')} ${ownText(settings.owner_name)}</p>` : '',
-      sale.status === 'void' ? html`<p><b>${inMarkup('Void receipt')}</b></p>` : '',
+      isVoid ? html`<p><b>${inMarkup('Void receipt')}</b></p>` : '',
     )}
     ${block(
       row('Invoice:', bold(ownText(number))),
-      row('Date:', ownText(`${fmt.date(soldOn)} ${soldAt.slice(0, 5)}`.trim())),
+      row('Date:', ownText(writtenDay(String(sale.sale_date ?? fiscalClock(Date.now()))))),
       row('Customer:', sale.customer_name ? ownText(sale.customer_name) : inMarkup('Walk-in customer')),
       row('Payment:', ownText(method)),
     )}
@@ -129,10 +133,11 @@ export function formatThermalReceipt(
         part > 0n ? row(taxLabel(percent), money(pageMoney().format(part, currency, day))) : '',
       ),
       row('TOTAL:', bold(money(total)), 'receipt__total'),
-      // What he gave, so that it adds up with the change.
-      row(['Paid ({method}):', { method }], money(pageMoney().format(exact(paid) + exact(change), currency, day))),
+      row(['Paid ({method}):', { method }], money(received.paid)),
       ifAny(change, () => row('Change:', money(change))),
-      ifAny(due, () => row('Balance Due:', bold(money(due)))),
+      received.credited ? row('Returns and credits:', money(received.credited)) : '',
+      // Nobody owes what was taken back.
+      isVoid ? '' : ifAny(due, () => row('Balance Due:', bold(money(due)))),
     )}
     ${block(
       html`<p>${ownText(`*${number}*`)}</p>`,

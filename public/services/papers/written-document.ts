@@ -7,8 +7,12 @@ type Scope = Pick<AccountingDocumentModel, 'currency' | 'date' | 'amountColumns'
 
 export const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text);
 
-/** A document may be of a period, which is said in words already. */
-export const writtenDay = (date = ''): string => (isDay(date) ? fmt.date(date) : date);
+/** With its hour where it has one, as in 2026-03-10T19:27. A document may be of a period, which is said in words already. */
+export function writtenDay(date = ''): string {
+  const [day = '', time] = date.split('T');
+  if (!isDay(day)) return date;
+  return time ? `${fmt.date(day)} ${time}` : fmt.date(day);
+}
 
 /** With its thousands apart. Where nobody can say how many decimals its currency has, an amount stays as it is. */
 export function writtenAmount(amount: string, { currency, date = '' }: Omit<Scope, 'amountColumns'>): string {

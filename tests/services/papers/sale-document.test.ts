@@ -88,6 +88,12 @@ test('a receipt is as long as what is on it, up to what readers of PDFs take', a
   expect(long.drawn.filter(({ text }) => text === 'Qty').map(({ page }) => page)).toEqual([1, 2]);
 });
 
+test('a receipt says when and how it was paid, with what was given and what came back', async () => {
+  const paid = { sale_date: '2026-03-10T19:27', payment_method: 'Cash', paid_exact: '2500.00', change: '500.00' };
+  const { texts } = await print(paid, 'thermal');
+  expect(texts).toEqual(expect.arrayContaining(['10 Mar 2026 19:27', 'Payment: Cash', '3,000.00', 'Change', '500.00']));
+});
+
 test('wide figures go below the name, and too wide ones are refused', async () => {
   const wide = { ...item, rate_exact: '12500.00', amount_exact: '25000.00' };
   expect((await print({ items: [item] }, 'thermal58')).texts).toContain('1250.00');

@@ -60,6 +60,12 @@ test('what was given adds up with the change, and the shop has the last word', (
   expect(receipt).not.toContain('Thank you');
 });
 
+test('a receipt that is printed again tells what came back since, and of a sale taken back no debt', () => {
+  const since = textOf({ paid: '100', credited_exact: '40', payment_method: 'On account' });
+  expect(since).toMatch(/PKR 60.00.*Returns and credits:PKR 40.00.*Balance Due:PKR 50.00/);
+  expect(textOf({ paid: '0', status: 'void' })).not.toContain('Balance Due');
+});
+
 test('goods name their rate only where there are several', () => {
   const lines = ['18', '5'].map((tax_percent) => ({ name: 'Tea', qty: '1', rate: '75', amount: '75', tax_percent }));
   expect(textOf({ items: lines })).toMatch(/Tea · 18%.*Tea · 5%/);
