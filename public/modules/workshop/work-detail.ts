@@ -177,21 +177,20 @@ async function billOrder({ page, order, saved }: OrderChange): Promise<void> {
   const place = locations
     ? locationFieldRows('workshopLocation', say('Stock location'), locations, { name: 'warehouse_id' })
     : '';
+  const hasParts = terms.parts.length > 0;
   // Such as a repair under warranty.
   const free =
-    terms.parts.length > 0
+    BigInt(net) === 0n &&
+    (hasParts
       ? 'Free of charge: the customer owes nothing, and the parts leave the stock at their cost.'
-      : 'Free of charge: the customer owes nothing.';
-  const isFree = BigInt(net) === 0n;
-  const posts =
-    'Post customer receivables, labour and parts revenue, tax and the cost of issued parts. No payment is collected.';
+      : 'Free of charge: the customer owes nothing.');
   return reviewedOperationForm(dialog, {
     title: 'Review workshop invoice',
     key: `workshop-bill:${id}`,
     path: `/job-cards/${id}/bill`,
     terms: html`<p>${ownText(asset.identity)} · ${ownText(asset.customer_name)} · ${ownText(minorMoney(net, currency))}</p>`,
     fields: html`${safeHtml(place)}${safeHtml(bill.fields)}`,
-    note: html`<p class="note">${inMarkup(isFree ? free : posts)}</p>`,
+    note: html`<p class="note">${inMarkup(free || 'Post customer receivables, labour and parts revenue, tax and the cost of issued parts. No payment is collected.')}</p>`,
     preview: bill.preview,
     body(typed) {
       const warehouse = String(typed.get('warehouse_id') ?? '');
@@ -200,13 +199,10 @@ async function billOrder({ page, order, saved }: OrderChange): Promise<void> {
     describe: (body) => [
       [title, asset.identity, asset.customer_name].join(' · '),
       bill.phraseOf(body),
-      ...(isFree
-        ? [free]
-        : [
-            terms.parts.length > 0
-              ? 'Post one mixed sale, issue parts and record COGS. No payment is collected.'
-              : 'Post one service sale. No payment is collected.',
-          ]),
+      free ||
+        (hasParts
+          ? 'Post one mixed sale, issue parts and record COGS. No payment is collected.'
+          : 'Post one service sale. No payment is collected.'),
     ],
     saved,
   });

@@ -1,6 +1,7 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import type { LanguageCode } from '../../core/languages.ts';
 import { dayIn } from '../../core/messages.ts';
+import { groupThousands } from '../../shared/group-thousands.ts';
 import { publish } from '../../shared/publish.ts';
 import { isIdentityText, refuse } from '../answers/answer-reading.ts';
 import { looksLikeId } from '../parties/party-context.ts';
@@ -76,7 +77,7 @@ export const buildMessage: ReminderTemplate['build'] = (model, kind, translate, 
     name,
     business: business?.trim() ? translate(' with ') + business.trim() : '',
     currency,
-    amount: inGroups(amount),
+    amount: groupThousands(amount),
     asOf,
     ...ownValues(model, kind, dayOf),
   };
@@ -93,9 +94,6 @@ export const buildMessage: ReminderTemplate['build'] = (model, kind, translate, 
   return lines.join('');
 };
 
-/** "8980.00" as "8,980.00" */
-const inGroups = (amount: string): string => amount.replace(/(?<!\.\d*)\d(?=(?:\d{3})+(?:\.|$))/g, '$&,');
-
 function ownValues(
   model: ReminderTemplateModel,
   kind: MessageKind,
@@ -104,7 +102,7 @@ function ownValues(
   if (kind === 'overdue') {
     const overdue = amountAsked(model, kind);
     reminderAmount(overdue, model.currency);
-    return { overdue: inGroups(overdue) };
+    return { overdue: groupThousands(overdue) };
   }
   if (kind !== 'confirmation') return {};
   const { reference, status, date } = model;

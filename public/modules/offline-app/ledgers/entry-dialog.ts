@@ -23,23 +23,20 @@ declare module '../context.ts' {
 
 export function installEntryDialog(shell: Shell): EntryDialogFunctions {
   const orNone = (minor: number) => (minor === 0 ? '' : shell.dailyMinorDisplay(minor));
-  const figures = (debit: number, credit: number) =>
-    safeHtml([debit, credit].map((one) => html`<td class="num" dir="ltr" data-no-i18n>${orNone(one)}</td>`).join(''));
+  const figures = (...texts: string[]) =>
+    safeHtml(texts.map((text) => html`<td class="num" dir="ltr" data-no-i18n>${text}</td>`).join(''));
 
   /** What every customer asks about an old amount. */
-  const goodsMarkup = (goods: Trade['lines']) => html`<table class="table" data-goods>
+  function goodsMarkup(goods: Trade['lines']): string {
+    const rows = goods.map(
+      ({ name, quantity, amountMinor }) =>
+        html`<tr><td>${ownText(name)}</td>${figures(documentMoney.quantityText(quantity), shell.dailyMinorDisplay(amountMinor))}</tr>`,
+    );
+    return html`<table class="table" data-goods>
       <thead><tr><th>${inMarkup('Item')}</th><th class="num">${inMarkup('Qty')}</th><th class="num">${inMarkup('Amount')}</th></tr></thead>
-      <tbody>${safeHtml(
-        goods
-          .map(({ name, quantity, amountMinor }) => {
-            const figures = [documentMoney.quantityText(quantity), shell.dailyMinorDisplay(amountMinor)].map(
-              (figure) => html`<td class="num" dir="ltr" data-no-i18n>${figure}</td>`,
-            );
-            return html`<tr><td>${ownText(name)}</td>${safeHtml(figures.join(''))}</tr>`;
-          })
-          .join(''),
-      )}</tbody>
+      <tbody>${safeHtml(rows.join(''))}</tbody>
     </table>`;
+  }
 
   function show(entryId: string): void {
     const reader = shell.canonicalRead();
@@ -57,7 +54,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
         const details = [partyName, note].flatMap((text) =>
           text ? [html`<br><small>${ownText(String(text))}</small>`] : [],
         );
-        return html`<tr><td>${ownText(accountTitle({ code, name }))}${safeHtml(details.join(''))}</td>${figures(debit, credit)}</tr>`;
+        return html`<tr><td>${ownText(accountTitle({ code, name }))}${safeHtml(details.join(''))}</td>${figures(orNone(debit), orNone(credit))}</tr>`;
       },
     );
     // The screens of documents are the server's.
@@ -77,7 +74,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
       <table class="table">
         <thead><tr><th>${inMarkup('Account')}</th><th class="num">${inMarkup('Debit')}</th><th class="num">${inMarkup('Credit')}</th></tr></thead>
         <tbody>${safeHtml(rows.join(''))}
-          <tr class="total"><td>${inMarkup('Total')}</td>${figures(debitMinor, creditMinor)}</tr></tbody>
+          <tr class="total"><td>${inMarkup('Total')}</td>${figures(orNone(debitMinor), orNone(creditMinor))}</tr></tbody>
       </table>
       <div class="dialog__actions">
         ${safeHtml(kind ? html`<button type="button" class="btn" data-source>${inMarkup(isManual ? 'Correct entry' : 'View document')}</button>` : '')}
