@@ -7,6 +7,9 @@ export const MAX_PULL_CHANGES = 500;
 /** How many a rebuild asks for at once, which needs all there are: on a slow line, each answer takes seconds. */
 export const MAX_REBUILD_CHANGES = 2_500;
 
+/** Stands among what was entered again: somebody has cleared the books on purpose, and nothing of before is missed in them. */
+export const clearedIn = (epoch: number): string => `cleared:${epoch}`;
+
 /** One queued change on its way to the server, which knows a repeat by its `op_id`. */
 export interface SyncOperation {
   op_id: string;

@@ -84,7 +84,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     businesses: services.businesses,
     fileApart: (path) => apart.file(path, { tenant, role: session.role, query: undefined }),
   });
-  services.copies.renew(tenant.id);
+  services.copies.renew(tenant);
   services.later.goOn(tenant);
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
   // A repeat gets its answer before anything is asked again: what was accepted stays accepted.

@@ -78,3 +78,15 @@ export function nextNumber({ book }: Pick<LedgerCall, 'book'>, prefix: NumberPre
   );
   return `${prefix}-${String(row?.last).padStart(6, '0')}`;
 }
+
+/** The last number of each series. */
+export const lastNumbers = ({ book }: Pick<LedgerCall, 'book'>): Record<string, number> =>
+  Object.fromEntries(
+    book.all('SELECT prefix, last FROM server_numbers').map(({ prefix, last }) => [String(prefix), Number(last)]),
+  );
+
+/** Papers with these numbers are in people's hands; no new document gets one of them. */
+export function raiseNumbers({ book }: Pick<LedgerCall, 'book'>, numbers: Readonly<Record<string, number>>): void {
+  const raise = 'INSERT INTO server_numbers VALUES (?, ?) ON CONFLICT DO UPDATE SET last = MAX(last, excluded.last)';
+  for (const [series, last] of Object.entries(numbers)) book.run(raise, [series, last]);
+}

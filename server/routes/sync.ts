@@ -12,7 +12,8 @@ import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { headOf } from '../ledger/feed.ts';
-import { enteredAgain, goOnBehind, lastNumbers, noteEnteredAgain, putBackAt } from '../ledger/sync/after-restore.ts';
+import { lastNumbers } from '../ledger/posting.ts';
+import { enteredAgain, goOnBehind, noteEnteredAgain, putBackAt } from '../ledger/sync/after-restore.ts';
 import {
   conflictStats,
   datedToday,
@@ -27,7 +28,7 @@ import { claimUploader, listDevices, registerDevice } from '../ledger/sync/devic
 import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/epoch.ts';
 import { issueTicket, openEvents } from '../ledger/sync/events.ts';
 import { readGoods } from '../ledger/sync/goods.ts';
-import { awaitCopy, noteToldEpoch } from '../ledger/sync/keep-copies.ts';
+import { awaitCopy } from '../ledger/sync/keep-copies.ts';
 import { readChanges, readManifest } from '../ledger/sync/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -137,11 +138,11 @@ async function sendCopy(
 }
 
 export default defineRoutes(
-  post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => {
-    const data_epoch = dataEpoch(call);
-    noteToldEpoch(call.tenant.id, data_epoch);
-    return { data_epoch, deviceId: call.body.deviceId ?? null, serverSequenceNumber: headOf(call) };
-  }),
+  post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => ({
+    data_epoch: dataEpoch(call),
+    deviceId: call.body.deviceId ?? null,
+    serverSequenceNumber: headOf(call),
+  })),
 
   post('/sync/push', { who: 'session', bodyLimit: LISTS, body: push }, (call) => {
     const { operations, data_epoch = 0, device_id, deviceId, last_change, sent_at } = call.body;
@@ -244,7 +245,7 @@ export default defineRoutes(
       needFullBook(call);
       goOnBehind(call, numbers);
       noteEnteredAgain(call, entered);
-      return { numbers: lastNumbers(call, Object.keys(numbers)), entered: enteredAgain(call) };
+      return { numbers: lastNumbers(call), entered: enteredAgain(call) };
     },
   ),
 

@@ -14,6 +14,7 @@ import { needRoom } from '../../store/room.ts';
 import { draftBook } from '../../store/up-to-date.ts';
 import { keepRecorded } from '../compliance/cases.ts';
 import { eraseAgain } from '../compliance/erase-contact.ts';
+import { lastNumbers, raiseNumbers } from '../posting.ts';
 import { dataEpoch, raiseEpoch } from '../sync/epoch.ts';
 import { wakeAll } from '../sync/listeners.ts';
 import { BackupProblem, checkHead, fillBook, type Measured, measureBackup } from './backup-file.ts';
@@ -281,7 +282,7 @@ function checkReopening(
 function replaceBooks(call: BackupCall, tell: (done: number) => void): void {
   const { book } = call;
   const epoch = dataEpoch(call);
-  const numbers = book.all('SELECT prefix, last FROM server_numbers');
+  const numbers = lastNumbers(call);
   const putRecordedBack = keepRecorded(call);
   withoutGuards(book, () => {
     const tables = bookTables(book);
@@ -294,13 +295,7 @@ function replaceBooks(call: BackupCall, tell: (done: number) => void): void {
   });
   book.run('UPDATE server_ledger SET data_epoch = ?', [epoch]);
   putRecordedBack();
-  // Papers with these numbers are in people's hands; no new document gets one of them.
-  for (const { prefix = null, last = null } of numbers) {
-    book.run('INSERT INTO server_numbers VALUES (?, ?) ON CONFLICT DO UPDATE SET last = MAX(last, excluded.last)', [
-      prefix,
-      last,
-    ]);
-  }
+  raiseNumbers(call, numbers);
 }
 
 /** What was accepted since is no longer in the books: sent again, it is posted again. */

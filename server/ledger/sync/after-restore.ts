@@ -1,32 +1,15 @@
+import { clearedIn } from '../../../packages/sync/wire.ts';
 import type { LedgerCall } from '../feed.ts';
+import { raiseNumbers } from '../posting.ts';
 import { dataEpoch } from './epoch.ts';
-
-/** Stands among what was entered again: somebody has cleared the books on purpose, and nothing of before is missed in them. */
-const clearedIn = (epoch: number) => `cleared:${epoch}`;
 
 /**
  * When the books were put back to an earlier day, devices still know what came after it. They tell the highest numbers that they
  * have seen: papers with these are in people's hands, and no new document gets one of them.
  */
 export function goOnBehind({ book }: Pick<LedgerCall, 'book'>, numbers: Readonly<Record<string, number>>): void {
-  if (enteredAgain({ book }).includes(clearedIn(dataEpoch({ book })))) return;
-  for (const [series, last] of Object.entries(numbers)) {
-    book.run('INSERT INTO server_numbers VALUES (?, ?) ON CONFLICT DO UPDATE SET last = MAX(last, excluded.last)', [
-      series,
-      last,
-    ]);
-  }
+  if (!enteredAgain({ book }).includes(clearedIn(dataEpoch({ book })))) raiseNumbers({ book }, numbers);
 }
-
-/** The last number of each of these series. */
-export const lastNumbers = ({ book }: Pick<LedgerCall, 'book'>, series: readonly string[]): Record<string, number> =>
-  Object.fromEntries(
-    book
-      .all('SELECT prefix, last FROM server_numbers WHERE prefix IN (SELECT value FROM json_each(?))', [
-        JSON.stringify(series),
-      ])
-      .map(({ prefix, last }) => [String(prefix), Number(last)]),
-  );
 
 /** Notes what somebody has entered again, by the ids that it had: all devices list it, and it shall be entered once. */
 export function noteEnteredAgain({ book, now }: Pick<LedgerCall, 'book' | 'now'>, ids: readonly string[]): void {

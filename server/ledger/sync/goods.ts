@@ -1,8 +1,8 @@
 import { lastReceiptIn } from '../../../public/shared/receipt-number.ts';
 import { WrittenJson } from '../../http/json.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
+import { lastNumbers } from '../posting.ts';
 import { mainPlace } from '../stock/stock.ts';
-import { lastNumbers } from './after-restore.ts';
 import { dataEpoch } from './epoch.ts';
 
 /** What a till needs of an item, in the words of the feed; `on_hand_scaled` is what can be sold at its place. */
@@ -70,7 +70,7 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     tenant_id: tenant.id,
     data_epoch: dataEpoch(call),
     upto: headOf(call),
-    last_receipt: Math.max(lastReceiptIn(book, SALES_LOOKED_AT), lastNumbers(call, ['inv']).inv ?? 0),
+    last_receipt: Math.max(lastReceiptIn(book, SALES_LOOKED_AT), lastNumbers(call).inv ?? 0),
     categories,
     fields: Object.keys(FIELDS),
     products: new WrittenJson(goods?.rows),

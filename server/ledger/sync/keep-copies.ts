@@ -17,7 +17,7 @@ import { type CopyOrder, makeCopy } from './make-copy.ts';
 /** Sees to it that businesses with a long feed have a copy for new devices. */
 export interface Copies {
   /** Told at each request, and looks now and then. Nobody waits for it. */
-  renew(tenantId: string): void;
+  renew(tenant: Pick<LedgerCall, 'book'> & { readonly id: string }): void;
   close(): Promise<void>;
 }
 
@@ -29,16 +29,6 @@ export interface CopyTerms {
 }
 
 const LOOK_EVERY_MS = 60_000;
-
-/**
- * The epochs that devices were told. Once a book begins anew, all its devices come for it within minutes, and the next look would be
- * too late for them.
- */
-const toldEpochs = new Map<string, number>();
-
-/** Call it when a device asks for the epoch. */
-export const noteToldEpoch = (tenantId: string, epoch: number): unknown => toldEpochs.set(tenantId, epoch);
-
 /** After a failure a day goes by: what was in the way, such as a full disk, is mostly still there at the next look. */
 const REST_MS = 86_400_000;
 
@@ -49,9 +39,9 @@ export function keepCopies(
 ): Copies {
   const nextLook = new Map<string, number>();
   /** How far each feed was at the last look. */
-  const heads = new Map<string, { readonly epoch: number; readonly head: number }>();
-  /** The epoch that devices were told before it. */
-  const lookedFor = new Map<string, number | undefined>();
+  const heads = new Map<string, number>();
+  /** The epoch that each book had when a look was last due. */
+  const epochs = new Map<string, number>();
   let worker: Worker | undefined;
   let isClosed = false;
   /** One at a time: it takes a processor for as long as it lasts. */
@@ -62,21 +52,20 @@ export function keepCopies(
     if (isClosed || !businesses.works.take(work)) return;
     let rest = 0;
     try {
-      const tenant = businesses.openBusiness(tenantId);
       const path = businesses.copyOf(tenantId);
-      const copy = await openCopy(tenant, path);
+      const copy = await openCopy(businesses.openBusiness(tenantId), path);
       await copy?.file.close();
       // A copy that doesn't fit the book any more may hold what was erased there since.
       if (!copy) await rm(path, { force: true });
       await checkInterrupted(path);
+      // Another book may have taken its place meanwhile.
+      const tenant = businesses.openBusiness(tenantId);
       const { first } = tenant.book.get('SELECT MIN(seq) AS first FROM server_feed') ?? {};
       const upto = copy?.state.upto ?? Number(first) - 1;
       const head = headOf(tenant);
       // No till sells so fast: an import is going on, and a copy of half of it would have to be made again at once.
-      const epoch = dataEpoch(tenant);
-      const last = heads.get(tenantId);
-      const isImporting = last?.epoch === epoch && head - last.head > after / 2;
-      heads.set(tenantId, { epoch, head });
+      const isImporting = head - (heads.get(tenantId) ?? head) > after / 2;
+      heads.set(tenantId, head);
       if (isClosed || isImporting || head - upto < after) return;
       const { id, currency, timezone } = tenant;
       const order = { file: businesses.fileOf(id), copy: path, tenant: { id, currency, timezone } };
@@ -104,12 +93,14 @@ export function keepCopies(
   }
 
   return {
-    renew(tenantId) {
-      const told = toldEpochs.get(tenantId);
-      if (told === lookedFor.get(tenantId) && now() < (nextLook.get(tenantId) ?? 0)) return;
-      lookedFor.set(tenantId, told);
-      nextLook.set(tenantId, now() + LOOK_EVERY_MS);
-      work = work.then(() => look(tenantId));
+    renew({ id, book }) {
+      const epoch = dataEpoch({ book });
+      // Once a book begins anew, all its devices come for it within minutes, and the next look would be too late for them.
+      if (epoch !== epochs.get(id)) heads.delete(id);
+      else if (now() < (nextLook.get(id) ?? 0)) return;
+      epochs.set(id, epoch);
+      nextLook.set(id, now() + LOOK_EVERY_MS);
+      work = work.then(() => look(id));
     },
     async close() {
       isClosed = true;

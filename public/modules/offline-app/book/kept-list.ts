@@ -1,3 +1,4 @@
+import { clearedIn } from '../../../../packages/sync/wire.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
@@ -28,19 +29,14 @@ export interface KeptRow {
 }
 
 /** Each thing once, the latest first, but for what is `settled`. */
-export const keptRows = (entries: readonly KeptRecordEntry[], settled: ReadonlySet<string>): KeptRow[] =>
-  [
-    ...new Map(
-      entries
-        .flatMap(({ record, missing }) =>
-          record ? rowsOf(record, settled.has(`cleared:${record.to_epoch}`) ? [] : missing) : [],
-        )
-        .reverse()
-        .map((row) => [row.id, row]),
-    ).values(),
-  ]
-    .reverse()
-    .filter(({ id }) => !settled.has(id));
+export function keptRows(entries: readonly KeptRecordEntry[], settled: ReadonlySet<string>): KeptRow[] {
+  const known = new Set(settled);
+  return entries
+    .flatMap(({ record, missing }) =>
+      record ? rowsOf(record, settled.has(clearedIn(record.to_epoch)) ? [] : missing) : [],
+    )
+    .filter(({ id }) => !known.has(id) && known.add(id));
+}
 
 /** Leaves out what has reached the books all the same, such as a sale whose answer was lost, and who or what has that name there. */
 export function stillMissing(rows: readonly KeptRow[], { customers, suppliers, items }: Named): KeptRow[] {
@@ -167,6 +163,9 @@ function rowOf(kind: string, facts: readonly unknown[]): TrustedMarkup {
   return safeHtml(html`<b>${inMarkup(KINDS[kind] ?? 'Record')}</b>${safeHtml(known.join(''))}`);
 }
 
+const goodsFact = (qty: unknown, name: unknown, price: string | false | null | undefined): string =>
+  `${fmt.qty(qty)} × ${name}${price ? ` @ ${price}` : ''}`;
+
 /** Of what was to be sent, which names everything by its id and counts in minor units. */
 function sentFacts(sent: Fields, nameOf: (id: unknown) => string | undefined): unknown[] {
   const { display_name, name = display_name, notes, memo = notes, reference, client_computed } = sent;
@@ -175,7 +174,7 @@ function sentFacts(sent: Fields, nameOf: (id: unknown) => string | undefined): u
   const day = Object.keys(sent).find((field) => field.endsWith('_date'));
   const number = receiptNumberIn(notes);
   const items = rowsIn(sent.items).map(({ product_id, qty, unit_price_minor, unit_cost_minor = unit_price_minor }) =>
-    [`${fmt.qty(qty)} × ${nameOf(product_id) ?? product_id}`, money(unit_cost_minor)].filter(Boolean).join(' @ '),
+    goodsFact(qty, nameOf(product_id) ?? product_id, money(unit_cost_minor)),
   );
   const lines = rowsIn(sent.lines).map(({ account_id, account_code, debit_minor, credit_minor }) => {
     const side = Number(debit_minor) > 0 ? `+${money(debit_minor)}` : `-${money(credit_minor)}`;
@@ -196,9 +195,8 @@ function sentFacts(sent: Fields, nameOf: (id: unknown) => string | undefined): u
 
 function listedFacts({ ref, no = ref, c, n, bc, p, k, ad, dt, party, ln, sln, mode, amt }: Fields): unknown[] {
   const money = (amount: unknown) => (isAbsent(amount) ? undefined : fmt.money(String(amount)));
-  const items = [...rowsIn(ln), ...(rowsIn(ln).length > 0 ? [] : rowsIn(sln))].map(
-    ({ q, c, n: name = c, r }) => `${fmt.qty(q)} × ${name}${isAbsent(r) ? '' : ` @ ${fmt.money(String(r))}`}`,
-  );
+  const lines = rowsIn(ln).length > 0 ? ln : sln;
+  const items = rowsIn(lines).map(({ q, c, n: name = c, r }) => goodsFact(q, name, money(r)));
   // Of goods, `p` is the price, and of people the telephone.
   const details = isAbsent(k) ? [p === NOBODY ? undefined : p, ad] : [c, bc === c ? undefined : bc, money(p)];
   const known = party === NOBODY ? undefined : party;
@@ -214,7 +212,7 @@ function toldFacts({ number, day, party, items, accounts, notes, discount, total
     receipt ?? (/\d/.test(number ?? '') ? number : undefined),
     fmt.date(day),
     party,
-    ...items.map(({ name, qty, price }) => `${fmt.qty(qty)} × ${name}${price ? ` @ ${money(price)}` : ''}`),
+    ...items.map(({ name, qty, price }) => goodsFact(qty, name, price && money(price))),
     Number(discount) > 0 ? `${say('Discount')} ${money(discount)}` : undefined,
     isAbsent(total) ? undefined : money(total),
     ...accounts.map(({ name, amount }) => `${name} ${Number(amount) > 0 ? '+' : ''}${money(amount)}`),
