@@ -10,6 +10,7 @@ import {
   type GoodsSold,
   goodsSold,
   invoicesTakenBackOn,
+  linesOfTrade,
   owedToSuppliers,
   quantitiesSold,
   type SalesDay,
@@ -404,17 +405,8 @@ const RECEIVED = `
   FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?`;
 
 const LINES_OF_TRADE = `
-  SELECT name, CAST(quantity AS TEXT) AS quantity, CAST(amount AS TEXT) AS amount FROM (
-    SELECT 1 AS part, line_no, (SELECT name FROM products WHERE id = product_id) AS name, qty_scaled AS quantity,
-      line_total_minor - discount_minor AS amount
-    FROM sale_items WHERE tenant_id = ?1 AND sale_id = ?2
-    UNION ALL
-    SELECT 2, line_no, description, qty_scaled, line_total_minor - discount_minor
-    FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = ?2
-    UNION ALL
-    SELECT 3, line_no, (SELECT name FROM products WHERE id = product_id), qty_scaled, line_total_minor
-    FROM purchase_items WHERE tenant_id = ?1 AND purchase_id = ?2
-  ) ORDER BY part, line_no`;
+  SELECT name, CAST(quantity AS TEXT) AS quantity, CAST(amount AS TEXT) AS amount
+  FROM (${linesOfTrade('?1', '?2')}) ORDER BY part, line_no`;
 
 const OPENED_STOCK = `
   SELECT product_id AS id, MIN(rowid), CAST(qty_delta_scaled AS TEXT) AS first, CAST(SUM(qty_delta_scaled) AS TEXT) AS "all"

@@ -453,3 +453,15 @@ export function owedToSuppliers(db: SqliteLike, tenantId: string): Map<string, b
   );
   return new Map(rows.map(({ id, owed }) => [String(id), minorColumn(owed)]));
 }
+
+/** The lines of a sale or purchase, by the SQL of its tenant and its id. `amount` is less the discount of the line. */
+export const linesOfTrade = (tenant: string, document: string): string => `
+  SELECT 1 AS part, line_no, (SELECT name FROM products WHERE id = product_id) AS name, qty_scaled AS quantity,
+    unit_price_minor AS price, line_total_minor - discount_minor AS amount
+  FROM sale_items WHERE tenant_id = ${tenant} AND sale_id = ${document}
+  UNION ALL
+  SELECT 2, line_no, description, qty_scaled, unit_price_minor, line_total_minor - discount_minor
+  FROM sale_service_items WHERE tenant_id = ${tenant} AND sale_id = ${document}
+  UNION ALL
+  SELECT 3, line_no, (SELECT name FROM products WHERE id = product_id), qty_scaled, unit_cost_minor, line_total_minor
+  FROM purchase_items WHERE tenant_id = ${tenant} AND purchase_id = ${document}`;

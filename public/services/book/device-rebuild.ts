@@ -22,7 +22,7 @@ import {
   type RebuildState,
 } from './device-rebuild/quarantine.ts';
 import { RebuildError, stop } from './device-rebuild/rebuild-error.ts';
-import { lastNumbersIn, toldDocuments } from './device-rebuild/told-documents.ts';
+import { lastNumbersIn } from './device-rebuild/told-documents.ts';
 import {
   CANONICAL_TABLES,
   canonicalIds,
@@ -264,7 +264,7 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     const key = ownedKeys.documentNumbers(tenantId);
     const given = () => numbersIn(platform.storage.local.readJson(key));
     const own = highest(numbersIn(shell?.snapshot?.().seq), given());
-    const numbers = highest(lastNumbersIn(toldDocuments(book.getLocalDatabase().raw())), own);
+    const numbers = highest(lastNumbersIn(book.getLocalDatabase().raw()), own);
     const answer = await uploader.post('/sync/after-restore', { numbers });
     const known = numbersIn(isRecord(answer) ? answer.numbers : undefined);
     const ofTills = Object.fromEntries(Object.keys(own).map((kind) => [kind, known[kind] ?? 0]));
@@ -406,8 +406,9 @@ function missingOnServer(
       .flat()
       .map((row) => [row.v6 || row.sy ? row.uid : undefined, ('ref' in row && row.ref) || row.no] as const),
   ];
-  const isMissing = (id = '') => id !== '' && !waiting.has(id) && !there.has(id.toLowerCase());
-  return new Map(known.flatMap(([id, number]) => (id && isMissing(id) ? [[id, number]] : [])));
+  return new Map(
+    known.flatMap(([id, number]) => (id && !waiting.has(id) && !there.has(id.toLowerCase()) ? [[id, number]] : [])),
+  );
 }
 
 async function adopt({ shell, vault, verify }: Attempt, { book, cursor }: StagedBook): Promise<void> {

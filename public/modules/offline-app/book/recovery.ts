@@ -88,8 +88,7 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   async function goOnRebuilding(): Promise<void> {
     if (globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'failed') return;
     const owner = businessOwner();
-    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    const last = fieldsOf(tenantId && platform.storage.local.readJson(businessKey(businessKeys.rebuild, tenantId)));
+    const last = fieldsOf(stored(businessKeys.rebuild));
     if (!last.done_at || last.epoch !== (await globalThis.ZarlenUploader?.serverEpoch())) return;
     const button = $<HTMLButtonElement>('#recoveryRebuild');
     if (button && !button.disabled && owner.holds()) await rebuild(button);
@@ -147,9 +146,13 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   const refresh = () =>
     void refreshKept().catch((error) => console.warn('[recovery] the kept records cannot be listed:', error));
 
-  function indexed(): readonly unknown[] {
+  function stored(base: string): unknown {
     const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    const index = tenantId && platform.storage.local.readJson(businessKey(businessKeys.quarantineIndex, tenantId));
+    return tenantId && platform.storage.local.readJson(businessKey(base, tenantId));
+  }
+
+  function indexed(): readonly unknown[] {
+    const index = stored(businessKeys.quarantineIndex);
     return Array.isArray(index) ? index : [];
   }
 

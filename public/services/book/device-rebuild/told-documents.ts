@@ -1,4 +1,5 @@
 import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
+import { linesOfTrade } from '../../../../packages/database/reads/trade.ts';
 import type { SqliteLike, SqlRow } from '../../../../packages/database/sqlite-like.ts';
 
 /**
@@ -26,9 +27,9 @@ export interface ToldDocument {
 /** So many of each kind, from the latest on: more than a shop enters between two copies of its books. */
 const LATEST = 2_000;
 
-const goods = (lines: string, document: string, price: string) => `(
-    SELECT json_group_array(json_object('name', i.name, 'qty', CAST(l.qty_scaled AS TEXT), 'price', CAST(l.${price} AS TEXT)))
-    FROM ${lines} l JOIN products i ON i.id = l.product_id WHERE l.${document} = d.id)`;
+const TRADED = `(
+    SELECT json_group_array(json_object('name', name, 'qty', CAST(quantity AS TEXT), 'price', CAST(price AS TEXT)))
+    FROM (${linesOfTrade('d.tenant_id', 'd.id')}))`;
 
 /** Where the money went, or who owes it now. */
 const posted = (amount: string, where: string) => `(
@@ -50,14 +51,12 @@ const BY_ITSELF = "'1200', '5000', '3900'";
 const KINDS: readonly string[] = [
   `SELECT 'sale' AS kind, d.id, ${numberIn('invoice_no')}, d.sale_date AS day, p.display_name AS party, d.notes, d.currency,
     CAST(d.total_minor AS TEXT) AS total, CAST(d.discount_minor AS TEXT) AS discount,
-    ${goods('sale_items', 'sale_id', 'unit_price_minor')} AS items,
-    (SELECT json_group_array(json_object('name', l.description, 'qty', CAST(l.qty_scaled AS TEXT),
-      'price', CAST(l.unit_price_minor AS TEXT))) FROM sale_service_items l WHERE l.sale_id = d.id) AS services,
+    ${TRADED} AS items,
     ${posted('l.debit_minor', `${OF_DOCUMENT} AND e.source_type = 'sale' AND l.debit_minor > 0 AND LOWER(a.type) = 'asset'`)} AS accounts
    FROM ${latest('sales')} LEFT JOIN parties p ON p.id = d.customer_id`,
   `SELECT 'purchase' AS kind, d.id, ${numberIn('bill_no')}, d.purchase_date AS day, p.display_name AS party, d.currency,
     CAST(d.total_minor AS TEXT) AS total, CAST(d.discount_minor AS TEXT) AS discount,
-    ${goods('purchase_items', 'purchase_id', 'unit_cost_minor')} AS items,
+    ${TRADED} AS items,
     ${posted('-l.credit_minor', `${OF_DOCUMENT} AND e.source_type = 'purchase' AND l.credit_minor > 0`)} AS accounts
    FROM ${latest('purchases')} LEFT JOIN parties p ON p.id = d.supplier_id`,
   `SELECT 'payment' AS kind, d.id, ${numberIn('payment_no')}, d.payment_date AS day, p.display_name AS party, d.currency,
@@ -93,23 +92,28 @@ export const toldDocuments = (db: Pick<SqliteLike, 'all'>): ToldDocument[] =>
     }
   });
 
-function toldDocument({ items, services, accounts, ...row }: SqlRow): ToldDocument {
-  const lines = [items, services].flatMap((text) => listIn<{ name: string; qty: string }>(text));
+function toldDocument({ items, accounts, ...row }: SqlRow): ToldDocument {
   return {
     ...(row as unknown as ToldDocument),
-    items: lines.map((line) => ({ ...line, qty: quantityText(BigInt(line.qty)) })),
+    items: listIn<{ name: string; qty: string }>(items).map((line) => ({
+      ...line,
+      qty: quantityText(BigInt(line.qty)),
+    })),
     accounts: listIn(accounts),
   };
 }
 
 const listIn = <Row>(text: unknown): Row[] => (typeof text === 'string' ? JSON.parse(text) : []);
 
+/** What the server has posted names the number of its document. Whoever writes a voucher names it as they like. */
+const NUMBERS = `
+  SELECT reference FROM journal_entries WHERE state = 'final' AND source_type IS NOT 'manual' ORDER BY rowid DESC LIMIT ${5 * LATEST}`;
+
 /** The series in which the server numbers documents, with the last numbers that the book knows of them. */
-export function lastNumbersIn(documents: readonly ToldDocument[]): Record<string, number> {
+export function lastNumbersIn(db: Pick<SqliteLike, 'all'>): Record<string, number> {
   const last: Record<string, number> = {};
-  for (const { kind, number } of documents) {
-    // Whoever writes a voucher names it as they like.
-    const [, series, digits] = (kind !== 'manual' && /^(.{1,30})-(\d{6,9})$/.exec(number ?? '')) || [];
+  for (const { reference } of db.all(NUMBERS)) {
+    const [, series, digits] = /^(.{1,30})-(\d{6,9})$/.exec(String(reference)) ?? [];
     if (series) last[series] = Math.max(last[series] ?? 0, Number(digits));
   }
   return last;
