@@ -30,8 +30,8 @@ const LIMITS = `
 
 const WRITES = /^\s*(?:INSERT|UPDATE|DELETE|REPLACE)\b/i;
 const SETTING = /^\s*PRAGMA [^;]*$/i;
-/** How long a write waits for one of another thread. */
-export const BUSY_MS = 5000;
+/** How long a write waits for one of another thread or server. */
+const BUSY_MS = 5000;
 
 const LASTING = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;';
 /** For a file that nobody needs after a sudden end, so that it doesn't wait for the disk. */

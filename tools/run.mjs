@@ -46,8 +46,8 @@ async function run(command, args) {
 }
 
 /**
- * Starts the server of the last build if the system refuses to write another, as on a full disk: after a power cut the shops would
- * wait until somebody comes. Says whether there is one.
+ * Starts the server of the last build if the system refuses to write another, as on a full disk: the books can still be read then.
+ * Says whether there is one.
  */
 async function startsFinished({ syscall, message }) {
   const { existsSync } = await import('node:fs');

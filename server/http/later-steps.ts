@@ -5,7 +5,7 @@ import { settleNext } from '../ledger/stock/late-costs.ts';
 import { withoutWaiting } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
 import type { Works } from '../store/works.ts';
-import { isBusy, Refusal } from './refusal.ts';
+import { isBusy } from './refusal.ts';
 
 /** Does what a write has left for later, in short steps behind what people ask for. */
 export interface LaterSteps {
@@ -35,8 +35,8 @@ export function openLaterSteps(works: Works, now: () => number): LaterSteps {
         took = performance.now() - begun;
       }
     } catch (error) {
-      // The book says what is still to be done, for the next request. A refusal means that another thread or server writes to it now.
-      if (!(error instanceof Refusal || isBusy(error))) console.error(`The costs of the business ${id} wait:`, error);
+      // The book says what is still to be done, for the next request.
+      if (!isBusy(error)) console.error(`The costs of the business ${id} wait:`, error);
     } finally {
       works.end(`costs ${id}`);
     }

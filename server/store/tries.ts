@@ -80,22 +80,20 @@ export function createTries(file: SqliteLike): Tries {
   const isKnown = (subject: string, now: Date) =>
     file.get('SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?', [subject, now.getTime() - KNOWN_MS]) !==
     undefined;
-  /** Whether somebody of the same business is known there: whoever is hired today begins beside them. */
-  const hasColleague = (account: string, subjectOf: (email: string) => string, now: Date) => {
-    const [before = '', after = ''] = subjectOf('\n').split('\n');
-    const found = file.get(
-      `SELECT 1 FROM people p JOIN memberships own ON own.person_id = p.id
-       JOIN memberships other ON other.tenant_id = own.tenant_id JOIN people colleague ON colleague.id = other.person_id
-       JOIN known_places k ON k.subject = ? || colleague.email || ? AND k.used_at > ?
-       WHERE p.email = ?`,
-      [before, after, now.getTime() - KNOWN_MS, account],
-    );
-    return found !== undefined;
-  };
+  /** Everybody in the businesses of an account: whoever is hired today begins beside them. */
+  const colleaguesOf = (account: string) =>
+    file
+      .all(
+        `SELECT DISTINCT colleague.email FROM people p JOIN memberships own ON own.person_id = p.id
+         JOIN memberships other ON other.tenant_id = own.tenant_id JOIN people colleague ON colleague.id = other.person_id
+         WHERE p.email = ?`,
+        [account],
+      )
+      .map(({ email }) => String(email));
   const knowsBrowser = (account: string, { browser }: Place, now: Date) => {
     if (browser === undefined) return false;
-    const subjectOf = (email: string) => inBrowser(digestOf(browser), email);
-    return isKnown(subjectOf(account), now) || hasColleague(account, subjectOf, now);
+    const digest = digestOf(browser);
+    return [account, ...colleaguesOf(account)].some((email) => isKnown(inBrowser(digest, email), now));
   };
   const knows: Tries['knows'] = (guess, account, asker, now) =>
     isKnown(knownAs(guess, account, networkOf(asker.address)), now) || knowsBrowser(account, asker, now);
@@ -103,7 +101,7 @@ export function createTries(file: SqliteLike): Tries {
   const isApart: Tries['knows'] = (guess, account, asker, now) =>
     file.get('SELECT 1 FROM tries WHERE subject = ?', [releasedAs(guess, account)]) !== undefined ||
     knows(guess, account, asker, now) ||
-    hasColleague(account, (email) => knownAs('login', email, networkOf(asker.address)), now);
+    colleaguesOf(account).some((email) => isKnown(knownAs('login', email, networkOf(asker.address)), now));
 
   return {
     begin(guess, account, from, now) {
@@ -166,9 +164,8 @@ export function createTries(file: SqliteLike): Tries {
           const old = inBrowser(digestOf(before), '');
           // All that begin like this: the sign that follows a space is an exclamation mark.
           file.run(
-            `UPDATE OR REPLACE known_places SET subject = ? || substr(subject, length(?) + 1)
-             WHERE subject >= ? AND subject < ?`,
-            [own, old, old, old.replace(/ $/, '!')],
+            'UPDATE OR REPLACE known_places SET subject = replace(subject, ?1, ?2) WHERE subject >= ?1 AND subject < ?3',
+            [old, own, old.replace(/ $/, '!')],
           );
         }
         if (account) file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [own + account, now.getTime()]);
