@@ -9,6 +9,7 @@ import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, csvTable } from '../files/shell-csv.ts';
 import { rowsOfKind } from './shell-import/kinds.ts';
 import { type ImportOutcome, unreached, whyStopped } from './shell-import/outcome.ts';
+import type { OtherSides } from './shell-import/owed-question.ts';
 import { askUntilAnswered, type RefusedRow } from './shell-import/parts.ts';
 import { problemOf } from './shell-import/read-file.ts';
 import { showImportRefusals } from './shell-import/refusals.ts';
@@ -20,14 +21,14 @@ interface OpeningNeeds {
   closedPeriodFor(day: string): FiscalPeriod | null;
   importMoneyText(minor: bigint | number): string;
   isoToday(): string;
-  openingBalanceLine(): ReadOpeningLine;
+  openingBalanceLine(otherSides?: OtherSides): ReadOpeningLine;
   parseCSV(text: string): string[][];
   persist(): void;
   postCanonical(path: string, body: object): Promise<object>;
   toast(phrase: Phrase, ms?: number): void;
 }
 
-type ImportOpeningBalances = (text: string, day?: string) => Promise<ImportOutcome>;
+type ImportOpeningBalances = (text: string, day?: string, otherSides?: OtherSides) => Promise<ImportOutcome>;
 
 declare global {
   /**
@@ -62,7 +63,7 @@ const openingModule = (platform: Platform) =>
       toast: true,
     },
     (needs: OpeningNeeds): ImportOpeningBalances =>
-      async function importOpeningBalances(text, entry_date = needs.isoToday()) {
+      async function importOpeningBalances(text, entry_date = needs.isoToday(), otherSides = []) {
         const { toast } = needs;
         const refusals: { row: CsvRow; error: string }[] = [];
         const refuse = (problem: Phrase, more: Partial<ImportOutcome> = {}): ImportOutcome => {
@@ -82,7 +83,7 @@ const openingModule = (platform: Platform) =>
         if (period) return refuse([CLOSED, { period: period.n }]);
 
         const isCurrent = documentLease(platform.page);
-        const readLine = needs.openingBalanceLine();
+        const readLine = needs.openingBalanceLine(otherSides);
         let rows = file.flatMap((row): ReadRow[] => {
           try {
             const line = readLine(row);

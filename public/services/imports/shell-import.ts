@@ -10,8 +10,9 @@ import { CANCELLED } from './shell-import/ask.ts';
 import { askWhichAreNew } from './shell-import/ask-alike.ts';
 import type { ImportFile, ImportGround, ImportKind, ImportRow, Kept, Rename } from './shell-import/kind.ts';
 import { importKind, rowsOfKind } from './shell-import/kinds.ts';
-import { askOpeningDay } from './shell-import/opening-day.ts';
+import { askAboutOpenings } from './shell-import/opening-day.ts';
 import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
+import type { OtherSides } from './shell-import/owed-question.ts';
 import {
   addReply,
   type ImportReply,
@@ -26,11 +27,11 @@ import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/revie
 /** What the person said about the file in the review. */
 export type ImportChoices = Partial<ImportReview>;
 
-export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business' | 'isOtherSide'> {
+export interface ImportNeeds extends Omit<ImportGround, 'days' | 'business' | 'otherSides'> {
   readonly root: HTMLElement;
   chartShapedFile(kind: string, table: CsvTable): Phrase | '';
   /** Draws again what shows imported records. */
-  importOpeningBalances(text: string, day?: string): Promise<ImportOutcome>;
+  importOpeningBalances(text: string, day?: string, otherSides?: OtherSides): Promise<ImportOutcome>;
   parseCSV(text: string): string[][];
   persist(): void;
   partyShapedFile(kind: string, table: CsvTable): Phrase | '';
@@ -92,7 +93,7 @@ const importModule = (platform: Platform) =>
   shellFunctionModule(
     USES,
     (needs: ImportNeeds): ImportCSV =>
-      async function importCSV(kind, text, { dayOrder, openingDay, isOtherSide } = {}) {
+      async function importCSV(kind, text, { dayOrder, openingDay, otherSides } = {}) {
         const { S, toast } = needs;
         const refuse = (problem: Phrase, more: Partial<ImportOutcome> = {}): ImportOutcome => {
           const error = say(problem);
@@ -100,7 +101,7 @@ const importModule = (platform: Platform) =>
           return { ok: false, error, ...more };
         };
         if (kind === 'opening')
-          return S.online ? needs.importOpeningBalances(text, openingDay) : refuse(OFFLINE_OPENINGS);
+          return S.online ? needs.importOpeningBalances(text, openingDay, otherSides) : refuse(OFFLINE_OPENINGS);
         const importer = importKind(kind);
         if (!importer) return refuse('There is no import of this kind');
         const isCurrent = documentLease(platform.page);
@@ -120,7 +121,7 @@ const importModule = (platform: Platform) =>
         const misplaced = misplacedFile(needs, kind, table);
         if (misplaced) return refuse(misplaced.problem, { refused: misplaced.refused });
 
-        const read = await readFile({ ...needs, isOtherSide }, importer, table, dayOrder);
+        const read = await readFile({ ...needs, otherSides }, importer, table, dayOrder);
         if (!isCurrent()) return { ok: false, stale: true };
         if ('problems' in read) {
           showFileProblems(needs.root, read.problems);
@@ -186,11 +187,8 @@ const importModule = (platform: Platform) =>
 export const installImport = (platform: Platform) =>
   publish('DodevaVhellImport', {
     ...importModule(platform),
-    async review(kind, fileName, rows) {
-      if (kind !== 'opening') return reviewImport(platform.page, kind, fileName, rows);
-      const openingDay = await askOpeningDay();
-      return openingDay ? { openingDay } : null;
-    },
+    review: (kind, fileName, rows) =>
+      kind === 'opening' ? askAboutOpenings(rows) : reviewImport(platform.page, kind, fileName, rows),
   });
 
 /** A refused row goes back to the person as it was typed, with its place in the file: corrected, it can be imported again. */

@@ -5,6 +5,7 @@ import type { AccountHead, Party, ShellBook } from '../../shared/shell-records.t
 import type { CsvRow } from '../files/shell-csv.ts';
 import { partiesByName } from './shell-import/find-parties.ts';
 import { type ImportGround, readBalance, refuseCut, refuseRow } from './shell-import/kind.ts';
+import type { OtherSides } from './shell-import/owed-question.ts';
 
 /** One line of the entry that brings opening balances into the book. */
 export interface OpeningLine {
@@ -27,7 +28,9 @@ interface LineNeeds extends Pick<ImportGround, 'S' | 'acctOf' | 'normName' | 'to
 
 declare global {
   /** Starts the reading of a file. */
-  var DodevaVhellOpeningBalanceLine: ShellFunctionModule<LineNeeds, () => ReadOpeningLine> | undefined;
+  var DodevaVhellOpeningBalanceLine:
+    | ShellFunctionModule<LineNeeds, (otherSides?: OtherSides) => ReadOpeningLine>
+    | undefined;
 }
 
 const CONTROLS = { customer: '1100', supplier: '2000' } as const;
@@ -37,7 +40,7 @@ const NOT_YET = 'row {number}: "{name}" isn’t uploaded yet. Sync first, then i
 const lineModule = shellFunctionModule(
   { D: true, S: true, acctOf: true, isDebitNatured: true, normName: true, toMinor: true },
   (needs: LineNeeds) =>
-    function openingBalanceLine(): ReadOpeningLine {
+    function openingBalanceLine(otherSides: OtherSides = []): ReadOpeningLine {
       const { D, normName } = needs;
       const parties = {
         customer: partiesByName(D.customers, normName),
@@ -52,10 +55,9 @@ const lineModule = shellFunctionModule(
         refuseCut(row);
         const isDebit = type === 'account' ? needs.isDebitNatured(code) : type === 'customer';
         const usual = isDebit ? 'debit' : 'credit';
-        const amount = readBalance(needs, figure, usual, [
-          'row {number}: opening_balance is not a valid amount',
-          { number },
-        ]);
+        const isOther = otherSides.some((list) => list === `${type}s`);
+        const problem = ['row {number}: opening_balance is not a valid amount', { number }] as const;
+        const amount = readBalance(needs, figure, usual, problem, isOther);
         if (amount === 0) return null;
         if (type === 'customer' || type === 'supplier') {
           const party_id = partyOf(parties[type].get(normName(name)) ?? [], { number, type, name });

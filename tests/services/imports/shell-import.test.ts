@@ -6,7 +6,7 @@ import { installRecordMarks } from '../../../public/modules/offline-app/sync/rec
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { installChartShapedFile } from '../../../public/services/imports/shell-chart-shaped-file.ts';
 import { TEMPLATES } from '../../../public/services/imports/shell-import/kinds.ts';
-import { owedQuestion } from '../../../public/services/imports/shell-import/owed-question.ts';
+import { otherSidesIn, owedQuestions } from '../../../public/services/imports/shell-import/owed-question.ts';
 import { refusedFile } from '../../../public/services/imports/shell-import/refusals.ts';
 import { installImport } from '../../../public/services/imports/shell-import.ts';
 import { installImportOpeningBalances } from '../../../public/services/imports/shell-import-opening-balances.ts';
@@ -186,11 +186,11 @@ describe('who owes whom is read as the list says it', () => {
 
   test('and where it doesn’t say, as the person does', async () => {
     const sent = answerImports('/import/suppliers');
-    await shell.importCSV('suppliers', 'name,balance\nMills,-500', { isOtherSide: true });
+    await shell.importCSV('suppliers', 'name,balance\nMills,-500', { otherSides: ['suppliers'] });
     expect(sent).toMatchObject([{ opening_balance_minor: 50_000 }]);
     const asked = (rows: string) => {
       const form = document.createElement('form');
-      form.innerHTML = owedQuestion('suppliers', shell.parseCSV(`name,opening_balance\n${rows}`));
+      form.innerHTML = owedQuestions('suppliers', shell.parseCSV(`name,opening_balance\n${rows}`));
       return [...form.querySelectorAll('label')].map((label) => label.textContent?.trim());
     };
     expect(asked('Mills,-500\nGul,70')).toEqual([
@@ -588,6 +588,24 @@ describe('opening balances', () => {
       ],
     });
     expect(toast()).toBe('Opening balances posted: 3 lines, 5 skipped');
+  });
+
+  test('who owes whom in them is asked of customers and suppliers apart, and posted as it was said', async () => {
+    const rows = file('customer,,Ali,-5', 'account,3000,Owner,-9', 'supplier,,Mills,5', 'customer,,Noor,7');
+    const form = document.createElement('form');
+    form.innerHTML = owedQuestions('opening', shell.parseCSV(rows));
+    expect([...form.querySelectorAll('label')].map((label) => label.textContent?.trim())).toEqual([
+      'You owe Ali 5Noor owes you 7',
+      'Ali owes you 5You owe Noor 7',
+    ]);
+    form.querySelectorAll('input')[1]?.click();
+    const sent: object[] = [];
+    shell.platform.network.answer('POST /api/opening-balances', ({ body }) => {
+      sent.push(body as object);
+      return { body: { id: 'entry' } };
+    });
+    await shell.importCSV('opening', rows, { otherSides: otherSidesIn(form) });
+    expect(sent).toMatchObject([{ lines: [{ debit: '5.00' }, { debit: '9.00' }, { credit: '7.00' }, {}] }]);
   });
 
   test('that are there already are left out, and the rest is posted', async () => {

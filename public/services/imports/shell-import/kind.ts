@@ -10,6 +10,7 @@ import { markedAmount } from '../owed-sides.ts';
 import { writtenAmount } from '../written-amount.ts';
 import type { AlikeQuestion } from './ask-alike.ts';
 import type { DayReader } from './days.ts';
+import type { OtherSides } from './owed-question.ts';
 
 /** One kind of list that can be imported: its template, how its rows are read, and where they go. */
 export interface ImportKind {
@@ -81,8 +82,7 @@ export interface ImportGround {
   /** The business whose book it is. */
   readonly business: string;
   readonly days: DayReader;
-  /** The person said that the list of people means the other side than it seems to. */
-  readonly isOtherSide?: boolean | undefined;
+  readonly otherSides?: OtherSides | undefined;
   acctOf(code: string): AccountHead | null;
   ensureUid(record: SyncMarks): string;
   importMoneyText(minor: bigint | number): string;
@@ -168,17 +168,21 @@ export function readAmount({ S, toMinor }: Pick<ImportGround, 'S' | 'toMinor'>, 
   return toMinor(ungrouped(written)) ?? refuseCell(problem, text, 'amount');
 }
 
-/** A balance, above zero where it stands on its usual side. The list may say the side itself. */
+/**
+ * A balance, above zero where it stands on its usual side. The list may say the side itself; `isOther` where the person said that
+ * it means the other one.
+ */
 export function readBalance(
   ground: Pick<ImportGround, 'S' | 'toMinor'>,
   text: string,
   usual: Side,
   problem: Phrase,
+  isOther = false,
 ): number {
   const { amount, side } = markedAmount(text);
-  const minor = readAmount(ground, amount, problem);
-  if (!side) return minor;
-  return side === usual ? Math.abs(minor) : 0 - Math.abs(minor);
+  const written = readAmount(ground, amount, problem);
+  const minor = side ? Math.abs(written) : written;
+  return (side !== undefined && side !== usual) === isOther ? minor : 0 - minor;
 }
 
 /** Refuses a code that the file has used before. */

@@ -4,6 +4,7 @@ import { inMarkup } from '../../../core/phrases.ts';
 import { csvTable } from '../../files/shell-csv.ts';
 import { fiscalToday } from '../../fiscal-date.ts';
 import { askBeforeImport } from './ask.ts';
+import { otherSidesIn, owedQuestions } from './owed-question.ts';
 
 /** Whether a list brings balances or stock into the book: whoever takes his books over knows from which day they are. */
 export const hasOpenings = (rows: readonly (readonly string[])[]): boolean =>
@@ -14,10 +15,9 @@ export const openingDayField = () =>
   safeHtml(html`<label class="f">${inMarkup('From which day are the balances and stock in this list?')}
     <input type="date" name="openingDay" required max="${fiscalToday()}" value="${fiscalToday()}"></label>`);
 
-/** Asks for it where nothing else is to be reviewed. */
-export const askOpeningDay = (): Promise<string | null> =>
-  askBeforeImport(
-    'Opening balances',
-    openingDayField().markup,
-    (form) => part<HTMLInputElement>(form, '[name="openingDay"]').value,
-  );
+/** Asks for it where the list has nothing but opening balances. */
+export const askAboutOpenings = (rows: readonly (readonly string[])[]) =>
+  askBeforeImport('Opening balances', owedQuestions('opening', rows) + openingDayField().markup, (form) => ({
+    openingDay: part<HTMLInputElement>(form, '[name="openingDay"]').value,
+    otherSides: otherSidesIn(form),
+  }));

@@ -1,42 +1,68 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../../core/phrases.ts';
+import type { Side } from '../../../shared/ledger-sides.ts';
 import { type CsvRow, csvTable } from '../../files/shell-csv.ts';
 import { markedAmount } from '../owed-sides.ts';
+
+const PEOPLE = [
+  { list: 'customers', type: 'customer', usual: 'debit' },
+  { list: 'suppliers', type: 'supplier', usual: 'credit' },
+] as const;
+
+/** Those people whose balances mean the other side than they seem to, by what the person said. */
+export type OtherSides = readonly (typeof PEOPLE)[number]['list'][];
+
+interface Balance {
+  readonly row: CsvRow;
+  readonly amount: string;
+  readonly side: Side | undefined;
+}
 
 /**
  * Asks who owes whom where a list doesn't tell: some programs write a debt with a minus, others what was paid ahead. Where both
  * Dr and Cr stand behind the amounts, they tell.
  */
-export function owedQuestion(kind: string, rows: readonly (readonly string[])[]): string {
-  if (kind !== 'customers' && kind !== 'suppliers') return '';
-  const usual = kind === 'customers' ? 'debit' : 'credit';
-  const balances = csvTable(rows).rows.flatMap((row) => {
+export function owedQuestions(kind: string, rows: readonly (readonly string[])[]): string {
+  const balances = csvTable(rows).rows.flatMap((row): Balance[] => {
     const { amount: written, side } = markedAmount(row.figure('opening_balance'));
     const amount = written.replace(/\s*\/[-=]$/, '');
-    const isUsual = side ? side === usual : !/^\(|[-–−]/.test(amount);
-    return /[1-9]/.test(amount) ? [{ row, amount: amount.replace(/[-–−()]/g, ''), side, isUsual }] : [];
+    return /[1-9]/.test(amount) ? [{ row, amount, side }] : [];
   });
-  const unusual = balances.find(({ isUsual }) => !isUsual);
-  const other = balances.find(({ isUsual }) => isUsual);
   const isTold = ['debit', 'credit'].every((one) => balances.some(({ side }) => side === one));
-  if (!unusual || isTold) return '';
+  if (isTold) return '';
+  const questions = PEOPLE.map(({ list, type, usual }) => {
+    // A list of opening balances has both.
+    const isOf = ({ row }: Balance) => kind === list || (kind === 'opening' && row.cell('type').toLowerCase() === type);
+    return owedQuestion(list, usual, balances.filter(isOf));
+  });
+  return questions.join('');
+}
+
+export const otherSidesIn = (form: HTMLElement): OtherSides =>
+  PEOPLE.map(({ list }) => list).filter((list) => form.querySelector(`[name="owed-${list}"][value="other"]:checked`));
+
+function owedQuestion(list: OtherSides[number], usual: Side, balances: readonly Balance[]): string {
+  const isUsual = ({ amount, side }: Balance) => (side ? side === usual : !/^\(|[-–−]/.test(amount));
+  const unusual = balances.find((each) => !isUsual(each));
+  const other = balances.find(isUsual);
+  if (!unusual) return '';
   const choice = (isOther: boolean) => {
-    const said = [unusual, ...(other ? [other] : [])].map(({ row, amount, isUsual }) => {
-      const isOwedToUs = (kind === 'customers') === (isUsual !== isOther);
-      return html`<span>${inMarkup(whoOwes(row, amount, isOwedToUs))}</span>`;
+    const said = [unusual, ...(other ? [other] : [])].map((each) => {
+      const isOwedToUs = (list === 'customers') === (isUsual(each) !== isOther);
+      return html`<span>${inMarkup(whoOwes(each, isOwedToUs))}</span>`;
     });
-    return html`<p><label class="check">
-      <input type="radio" name="owed" value="${isOther ? 'other' : 'usual'}" required>
+    return html`<label class="check">
+      <input type="radio" name="owed-${list}" value="${isOther ? 'other' : 'usual'}" required>
       <span>${safeHtml(said.join('<br>'))}</span>
-    </label></p>`;
+    </label>`;
   };
-  return html`<fieldset>
+  return html`<fieldset class="dialog">
     <legend>${inMarkup('Who owes whom in this list?')}</legend>
     ${safeHtml(choice(!other))} ${safeHtml(choice(Boolean(other)))}
   </fieldset>`;
 }
 
-const whoOwes = (row: CsvRow, amount: string, isOwedToUs: boolean): Phrase => [
+const whoOwes = ({ row, amount }: Balance, isOwedToUs: boolean): Phrase => [
   isOwedToUs ? '{name} owes you {amount}' : 'You owe {name} {amount}',
-  { name: row.cell('name', 'narration'), amount },
+  { name: row.cell('name', 'narration'), amount: amount.replace(/[-–−()]/g, '') },
 ];

@@ -70,6 +70,7 @@ const SAME_PEOPLE: AlikeQuestion = {
 function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   const { D, business, normName } = ground;
   const { usual, prefix, taken } = LISTS[list];
+  const isOther = ground.otherSides?.includes(list);
   const codes = codeKeeper('code');
   const rows: PartyRow[] = [];
   const people = new Set<string>();
@@ -99,11 +100,6 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       refuseRepeat(['row {number}: {name} is in this file before, with the same phone number', { number, name }]);
     }
     people.add(person);
-  }
-
-  function readOwed(text: string, party: { code: string }): number {
-    const owed = readBalance(ground, text, usual, ['the opening balance of {code} is not an amount', party]);
-    return ground.isOtherSide ? 0 - owed : owed;
   }
 
   function toRequest({ id, party, isOther, code, name, phone, reference, opening, limit }: PartyRow): object {
@@ -171,7 +167,9 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
         reference: row.cell('external_id'),
         id: '',
         party: undefined,
-        opening: opening ? readOwed(opening, party) : undefined,
+        opening: opening
+          ? readBalance(ground, opening, usual, ['the opening balance of {code} is not an amount', party], isOther)
+          : undefined,
         limit: limit ? readAmount(ground, limit, ['{code} credit limit is not a valid amount', party]) : undefined,
       };
       if (Number(read.limit) < 0) refuseRow(['{code} credit limit cannot be negative', party]);

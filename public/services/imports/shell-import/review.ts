@@ -9,7 +9,7 @@ import { cellText, csvTable } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
 import { importKind } from './kinds.ts';
 import { hasOpenings, openingDayField } from './opening-day.ts';
-import { owedQuestion } from './owed-question.ts';
+import { type OtherSides, otherSidesIn, owedQuestions } from './owed-question.ts';
 
 /** The person said yes. */
 export interface ImportReview {
@@ -17,8 +17,7 @@ export interface ImportReview {
   dayOrder: DayOrder | undefined;
   /** From which day its balances and stock are, where it has any. */
   openingDay?: string | undefined;
-  /** Its balances mean the other side than they seem to. */
-  isOtherSide?: boolean | undefined;
+  otherSides?: OtherSides | undefined;
 }
 
 export const ROW_LIMIT = 5_000;
@@ -42,8 +41,7 @@ export function reviewImport(
       event.preventDefault();
       const chosen = dialog.querySelector<HTMLInputElement>('[name="dayOrder"]:checked')?.value;
       const openingDay = dialog.querySelector<HTMLInputElement>('[name="openingDay"]')?.value;
-      const owed = dialog.querySelector<HTMLInputElement>('[name="owed"]:checked')?.value;
-      resolve({ dayOrder: chosen as DayOrder | undefined, openingDay, isOtherSide: owed === 'other' });
+      resolve({ dayOrder: chosen as DayOrder | undefined, openingDay, otherSides: otherSidesIn(dialog) });
       close();
     });
     const go = dialog.querySelector<HTMLElement>('[type="submit"]:enabled');
@@ -64,7 +62,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     <p>${inMarkup('Columns:')} <bdi data-no-i18n>${head.map((name) => name.trim()).join(', ')}</bdi></p>
     ${safeHtml(leftOut(kind, head, data))}
     ${safeHtml(count > 0 ? previewOf(head, data) : '')}
-    ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows) + owedQuestion(kind, rows))}
+    ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows) + owedQuestions(kind, rows))}
     ${!isTooLong && hasOpenings(rows) ? openingDayField() : ''}
     ${safeHtml(
       isTooLong
