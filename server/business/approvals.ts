@@ -6,7 +6,6 @@ import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { answerAnew, refusedWith } from '../http/submissions.ts';
 import { type Brought, movesAlike, watchMoney } from '../ledger/money/moved-money.ts';
-import { isCountedSince } from '../ledger/stock/counted-since.ts';
 import { wake } from '../ledger/sync/listeners.ts';
 import type { Migration } from '../store/migrations.ts';
 import { correctedBy, tellCorrected } from './asked-correction.ts';
@@ -218,14 +217,13 @@ const PAYMENTS_SINCE =
   'What was paid for this has changed since it was asked. Reject it, so that whoever asked looks at it again.';
 
 /** What whoever decides reads where the books have changed meanwhile: they have neither a date nor payments to choose. */
-const COUNTED_SINCE =
-  'These goods were counted since it was asked. Reject it, so that whoever asked says whether the stock stays as it was counted.';
-
 const CHANGED_SINCE: Readonly<Record<string, string>> = {
   PERIOD_CLOSED:
     'The period for which this was asked is closed. Reject it, so that it is entered again with a date in an open period.',
   PAYMENTS_CHANGED: PAYMENTS_SINCE,
   HAS_PAYMENTS: PAYMENTS_SINCE,
+  COUNTED_SINCE:
+    'These goods were counted since it was asked. Reject it, so that whoever asked says whether the stock stays as it was counted.',
 };
 
 /** Posts what was asked for, once. A correction that is refused goes on waiting, and says why. */
@@ -241,9 +239,6 @@ export function approve(call: Call, id: string, readDate?: string | null): unkno
       // Whoever approves reads the day on which it counts, whatever it was when it was asked for.
       const body = { ...JSON.parse(String(held.body)), expected_reversal_date: undefined };
       const params = JSON.parse(String(held.params));
-      if (params.id && body.keeps_count === undefined && isCountedSince(call, params.id)) {
-        refuse(409, 'COUNTED_SINCE', COUNTED_SINCE);
-      }
       // Goods that a customer brought back lie there since it was asked, and were counted with the others.
       const headers = { ...call.headers, waitedMs: call.now.getTime() - Date.parse(String(held.created_at)) };
       const { value: answer, brought } = watchMoney(call, () => work({ ...call, headers, params, body }));

@@ -27,6 +27,10 @@ test('what was counted stays so when a mistake from before the count is taken ba
     await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
     const is_counted_since = await isCountedSince(owner, wrong.id);
     expect(is_counted_since).toBe(entered.unit_price !== '51');
+    // A page that didn't hear of the count, or was open before it, takes nothing back twice.
+    const unasked = owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly' });
+    if (is_counted_since) await expect(unasked).rejects.toMatchObject({ status: 409, code: 'COUNTED_SINCE' });
+    else await unasked;
     await owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly', keeps_count: is_counted_since });
     if (anew) await enter({ ...entered, qty: anew });
     const shelves: Answer[] = await owner.get('/stock/by-location');

@@ -353,7 +353,7 @@ test('what a till sold before any count had left the shelf when somebody counted
   await sellLate(till, id, { qty: '4', at: now() });
   expect((await books())[0]).toBe('90');
   // Without the first count, what it had missed is gone too.
-  await owner.post(`/stock-adjustments/${first.id}/reverse`, { reason: 'Wrong shelf' });
+  await owner.post(`/stock-adjustments/${first.id}/reverse`, { reason: 'Wrong shelf', keeps_count: false });
   expect((await books())[0]).toBe('87');
   await expectAgreement(owner);
 });
@@ -461,7 +461,7 @@ test('a count that was taken back was none: the next one is the first', async ({
   await done;
   const items = [{ product_id: id, counted_qty: '10', unit_cost: '30' }];
   const wrong = await owner.post('/stock-adjustments', { reason: 'Counted', items });
-  await owner.post(`/stock-adjustments/${wrong.id}/reverse`, { reason: 'Wrong shelf' });
+  await owner.post(`/stock-adjustments/${wrong.id}/reverse`, { reason: 'Wrong shelf', keeps_count: false });
   const stock = async () => (await owner.get(`/products/${id}`)).stock_qty;
   await sellLate(till, id, { qty: '3', at: earlier });
   expect(await stock()).toBe('-5');

@@ -3,6 +3,7 @@ import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
+import { refuse } from '../../http/refusal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type AdjustedItem, postStockAdjustment } from './stock-adjustments.ts';
@@ -80,7 +81,8 @@ function miscountedBy(
 
 /**
  * Takes a document back that was entered by mistake. Whoever does it was asked whether the stock stays as it was counted since: then
- * what the count had put right isn't put right twice. All that takes goods back goes this way.
+ * what the count had put right isn't put right twice. All that takes goods back goes this way. Who wasn't asked, because somebody
+ * counted meanwhile or the page didn't hear of it, is asked now.
  */
 export function keepingCounts<T>(
   call: LedgerCall & {
@@ -89,8 +91,14 @@ export function keepingCounts<T>(
   },
   takeBack: () => T,
 ): T {
-  return correcting(call, call.body.keeps_count ? miscountedBy(call, call.params.id) : [], takeBack);
+  const { keeps_count: keeps } = call.body;
+  const all = keeps === false ? [] : miscountedBy(call, call.params.id);
+  if (keeps === undefined && all.length > 0) refuse(409, 'COUNTED_SINCE', COUNTED_SINCE);
+  return correcting(call, all, takeBack);
 }
+
+const COUNTED_SINCE =
+  'These goods were counted since. Close this and open it again: it then asks whether the stock stays as it was counted.';
 
 /**
  * Puts opening stocks right. What a count has found or missed of them since is there, or gone, as it
