@@ -6,6 +6,7 @@ import { needOpeningRight } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
+import { findOwn } from '../ledger/own-documents.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import { keepingCounts, openedAsCounted } from '../ledger/stock/counted-since.ts';
@@ -63,11 +64,13 @@ export default defineRoutes(
       })),
     };
     const save = () => postStockAdjustment(call, adjustment);
-    const { replayed } = isOpening
-      ? openedAsCounted(call, adjustment.items, save)
-      : enteredAt
-        ? changeUncounted(call, adjustment, enteredAt, save)
-        : save();
+    const post = () => {
+      // A repeat has changed what was counted already.
+      if (findOwn(call, 'stock_adjustment', adjustmentId)) return save();
+      if (isOpening) return openedAsCounted(call, adjustment.items, save);
+      return enteredAt ? changeUncounted(call, adjustment, enteredAt, save) : save();
+    };
+    const { replayed } = post();
     if (!replayed) recordChange(call, { entity: 'stock_adjustment', id: adjustmentId, action: 'post' });
     return { ...readStockAdjustment(call, adjustmentId), replayed };
   }),

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Caller, test } from './harness.ts';
 import { balances } from './proved.ts';
@@ -127,22 +128,27 @@ test('goods that a till sold by mistake before anybody entered them were there w
 });
 
 test('an opening stock that a count has put right can be put right as well, by either door', async ({ server }) => {
-  for (const [typed, door] of [
+  for (const [typed, door, counted = '19', lost = '0'] of [
     ['200', 'item'],
     ['2', 'item'],
     ['200', 'adjustment'],
+    // Two were really gone.
+    ['200', 'adjustment', '17', '20.00'],
   ]) {
     const owner = await server.signUp();
     const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: typed };
     const { id: product_id } = await owner.post('/products', rice);
     await owner.post('/sales', { payment_method: 'cash', items: [{ product_id, qty: '1', unit_price: '15' }] });
-    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '19' }] });
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
     if (door === 'item') await owner.put(`/products/${product_id}`, { name: 'Rice', opening_qty: '20' });
     else {
       const items = [{ product_id, qty_delta: '-180' }];
-      await owner.post('/stock-adjustments', { reason: 'Typed wrongly', is_opening: true, items });
+      const change = { id: randomUUID(), reason: 'Typed wrongly', is_opening: true, items };
+      // Its answer was lost.
+      for (const _ of [1, 2]) await owner.post('/stock-adjustments', change);
     }
-    expect(await balances(owner, '1200', '3900', '5000', '5100')).toEqual(['190.00', '-200.00', '10.00', '0']);
+    const worth = `${counted}0.00`;
+    expect(await balances(owner, '1200', '3900', '5000', '5100')).toEqual([worth, '-200.00', '10.00', lost]);
   }
 });
 

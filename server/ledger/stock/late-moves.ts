@@ -50,11 +50,10 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
 /** What broke, or was found, before a stock count, and is entered only now. The count had seen it already. */
 export function changeUncounted(
   call: LedgerCall,
-  { id, date: day, placeId, items }: Pick<StockAdjustment, 'id' | 'date' | 'placeId' | 'items'>,
+  { date: day, placeId, items }: Pick<StockAdjustment, 'date' | 'placeId' | 'items'>,
   changedAt: string,
   change: () => Posted,
 ): Posted {
-  if (findOwn(call, 'stock_adjustment', id)) return change();
   const changes = items.flatMap(({ productId, delta }) => (delta === undefined ? [] : [{ productId, qty: delta }]));
   const correct = (some: typeof changes) =>
     correctCounts(call, { day, placeId, items: some }, changedAt, (qty) => -qty);
