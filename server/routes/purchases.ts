@@ -16,7 +16,6 @@ import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/pur
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { keepingCounts } from '../ledger/stock/counted-since.ts';
-import { openMovedBefore } from '../ledger/stock/first-counts.ts';
 import { momentEntered, takeOutFound } from '../ledger/stock/late-moves.ts';
 import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
@@ -128,10 +127,7 @@ function postNew(call: Call & { readonly body: PurchaseBody }, purchaseId: strin
   confirmDate(call, purchase.purchaseDate);
   const { replayed } = postPurchaseBill(call, purchase);
   const cameAt = momentEntered(call);
-  if (!replayed && cameAt) {
-    takeOutFound(call, purchase, cameAt);
-    openMovedBefore(call, purchaseId, cameAt);
-  }
+  if (!replayed && cameAt) takeOutFound(call, purchaseId, cameAt);
   if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
   return replayed;
 }

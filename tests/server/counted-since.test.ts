@@ -32,7 +32,9 @@ test('what was counted stays so when a mistake from before the count is taken ba
     const unasked = owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly' });
     if (is_counted_since) await expect(unasked).rejects.toMatchObject({ status: 409, code: 'COUNTED_SINCE' });
     else await unasked;
-    await owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly', keeps_count: is_counted_since });
+    for (const keeps_count of [is_counted_since, undefined]) {
+      await owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly', keeps_count });
+    }
     if (anew) await enter({ ...entered, qty: anew });
     const shelves: Answer[] = await owner.get('/stock/by-location');
     expect(shelves.map(({ qty, value }) => [Number(qty).toFixed(2), value])).toEqual([right]);
@@ -105,7 +107,10 @@ test.for(['FIFO', 'LIFO', 'WAC'])('so it is with all that moves goods, by %s', a
     }
     const keeps_count = await isCountedSince(owner, wrong.id);
     const reason = path === '/stock-transfers' ? {} : { reason: 'Mistake' };
-    await owner.post(`${path}/${wrong.id}/reverse`, { ...reason, keeps_count });
+    const id = randomUUID();
+    await owner.post(`${path}/${wrong.id}/reverse`, { ...reason, id, keeps_count });
+    // Its answer was lost, and the page asks anew: nobody is asked about what is taken back already.
+    await owner.post(`${path}/${wrong.id}/reverse`, { ...reason, id });
     expect({ ...(await tell()), keeps_count }).toEqual({ ...before, keeps_count: !isRight });
   }
 });
@@ -200,7 +205,7 @@ test('material and finished goods that were entered by mistake leave the stock a
   await count(leg, '100');
   const [entry] = (await owner.get('/journal')).filter(({ source_type }: Answer) => source_type === 'production_issue');
   expect(await isCountedSince(owner, entry.id)).toBe(true);
-  await owner.post(`/journal/${entry.id}/reverse`, { keeps_count: true });
+  for (const body of [{ keeps_count: true }, {}]) await owner.post(`/journal/${entry.id}/reverse`, body);
   expect([await onHand(leg), ...(await balances(owner, WIP, '5100'))]).toEqual([100, '0', '0']);
 
   await owner.post(`/production-orders/${id}/material-issue`, { product_id: leg, quantity: '4' });
@@ -208,7 +213,10 @@ test('material and finished goods that were entered by mistake leave the stock a
   await count(chair, '0');
   expect(await isCountedSince(owner, made.id)).toBe(true);
   const reason = 'Not finished yet';
-  await owner.post(`/production-completions/${made.id}/reverse`, { reason, keeps_count: true });
+  const back = { id: randomUUID(), reason };
+  for (const keeps_count of [true, undefined]) {
+    await owner.post(`/production-completions/${made.id}/reverse`, { ...back, keeps_count });
+  }
   expect([await onHand(chair), ...(await balances(owner, WIP, '5100'))]).toEqual([0, '40.00', '0']);
 });
 

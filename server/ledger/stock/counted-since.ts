@@ -2,20 +2,20 @@ import { qtyToScaled, quantityText } from '../../../packages/database/offline/ex
 import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { entryNote } from '../../../public/shared/entry-notes.ts';
+import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type AdjustedItem, postStockAdjustment } from './stock-adjustments.ts';
 import { needOpening } from './stock-openings.ts';
 
-/** What counts had found or missed because of a document, which was entered by mistake. */
-interface Miscounted {
+/** What a count had found or missed because of a document that was entered by mistake, or only after the count. */
+export interface Miscounted {
   readonly countId: string;
   readonly date: string;
   readonly placeId: string;
   readonly productId: string;
-  /** By how much the stock has to change beside the reversal, to stay as it was counted. */
+  /** By how much the stock has to change beside the document or its reversal, to stay as it was counted. */
   readonly qty: bigint;
 }
 
@@ -27,8 +27,8 @@ export const isCountedSince = (call: Pick<LedgerCall, 'book'>, id: string): bool
   miscountedBy(call, id).length > 0;
 
 /**
- * What a document moved, or the entry by which material is taken back. What went out again with it, such as goods that came back damaged, is taken back with it. A count that
- * corrected it is, too.
+ * What a document moved, or the entry by which material is taken back. What went out again with it, such as goods that came back
+ * damaged, is taken back with it. A count that corrected it is, too.
  */
 const MOVED_BY = `
   SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(iif(source_type = 'stock_adjustment' AND source_id <> ?1, 0, rowid)) AS at,
@@ -94,16 +94,13 @@ export function keepingCounts<T>(
   const { keeps_count: keeps } = call.body;
   const all = keeps === false ? [] : miscountedBy(call, call.params.id);
   if (keeps === undefined && all.length > 0) refuse(409, 'COUNTED_SINCE', COUNTED_SINCE);
-  return correcting(call, all, takeBack);
+  return asCounted(call, TAKEN_BACK, all, takeBack);
 }
 
 const COUNTED_SINCE =
   'These goods were counted since. Close this and open it again: it then asks whether the stock stays as it was counted.';
 
-/**
- * Puts opening stocks right. What a count has found or missed of them since is there, or gone, as it
- * was counted.
- */
+/** Puts opening stocks right. What a count has found or missed of them since is there, or gone, as it was counted. */
 export function openedAsCounted<T>(
   call: LedgerCall,
   changes: readonly Pick<AdjustedItem, 'productId' | 'delta'>[],
@@ -115,25 +112,43 @@ export function openedAsCounted<T>(
       ? []
       : miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qtyToScaled(delta), productId]),
   );
-  return correcting(call, all, putRight);
+  return asCounted(call, TAKEN_BACK, all, putRight);
 }
 
-function correcting<T>(call: LedgerCall, all: readonly Miscounted[], work: () => T): T {
-  const correct = (some: readonly Miscounted[]) => {
-    for (const { countId, date, placeId, productId, qty } of some) {
-      postStockAdjustment(call, {
-        id: uuidv7(),
-        date: reversalDay(call, date),
-        reason: entryNote('Taken back after it was counted'),
-        placeId,
-        countId,
-        items: [{ productId, delta: quantityText(qty) }],
-      });
-    }
-  };
+const TAKEN_BACK = 'Taken back after it was counted';
+
+/** Does something that changes goods which a count had seen otherwise. The stock stays as it was counted. */
+export function asCounted<T>(call: LedgerCall, why: EntryNote, all: readonly Miscounted[], work: () => T): T {
   // Goods that a count had missed lie there before they can go.
-  correct(all.filter(({ qty }) => qty > 0n));
+  correctCounts(
+    call,
+    why,
+    all.filter(({ qty }) => qty > 0n),
+  );
   const answer = work();
-  correct(all.filter(({ qty }) => qty < 0n));
+  correctCounts(
+    call,
+    why,
+    all.filter(({ qty }) => qty < 0n),
+  );
   return answer;
+}
+
+export function correctCounts(call: LedgerCall, why: EntryNote, all: readonly Miscounted[]): void {
+  const counts = new Map<string, Pick<Miscounted, 'date' | 'placeId'> & { readonly goods: Map<string, bigint> }>();
+  for (const { countId, date, placeId, productId, qty } of all) {
+    const count = counts.get(countId) ?? { date, placeId, goods: new Map<string, bigint>() };
+    count.goods.set(productId, (count.goods.get(productId) ?? 0n) + qty);
+    counts.set(countId, count);
+  }
+  for (const [countId, { date, placeId, goods }] of counts) {
+    postStockAdjustment(call, {
+      id: uuidv7(),
+      date: reversalDay(call, date),
+      reason: entryNote(why),
+      placeId,
+      countId,
+      items: Array.from(goods, ([productId, qty]) => ({ productId, delta: quantityText(qty) })),
+    });
+  }
 }

@@ -1,17 +1,15 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { encodeHlc } from '../../../packages/shared/hlc.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { entryNote } from '../../../public/shared/entry-notes.ts';
 import type { Call } from '../../http/route.ts';
-import { reversalDay } from '../accounts/reversal-day.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
 import type { Challan } from './challans.ts';
+import { asCounted, correctCounts, type Miscounted } from './counted-since.ts';
+import { openMovedBefore } from './first-counts.ts';
 import { mainPlace } from './stock.ts';
-import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
+import type { StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 
 /** Goods that a document moved before somebody counted the stock, though the server hears of it only now. */
@@ -21,6 +19,8 @@ interface Moved {
   readonly items: readonly { readonly productId: string; readonly qty: string | number }[] | null | undefined;
 }
 
+const LATE = 'Entered after it was counted';
+
 /**
  * For a sale from before a stock count that an offline till reports only now. The count had missed these goods and booked them as
  * lost, so they are put back first, and the stock ends at what was counted.
@@ -28,7 +28,7 @@ interface Moved {
 export function bringBackMissed(call: LedgerCall, sale: OfflineSale, soldAt: string): void {
   if (sale.id && findDocument(call, 'sale', sale.id)) return;
   const { saleDate: day, warehouseId: placeId, items } = sale;
-  correctCounts(call, { day, placeId, items }, soldAt, (qty) => qty);
+  correctCounts(call, LATE, missedBy(call, { day, placeId, items }, soldAt));
 }
 
 /** The same for a dispatch without an invoice, which takes goods out of the stock as a sale does. */
@@ -38,7 +38,7 @@ export function bringBackDispatched(
   leftAt: string,
 ): void {
   if (saleId || findOwn(call, 'delivery_challan', id)) return;
-  correctCounts(call, { day: date, placeId, items }, leftAt, (qty) => qty);
+  correctCounts(call, LATE, missedBy(call, { day: date, placeId, items }, leftAt));
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */
@@ -54,60 +54,36 @@ export function changeUncounted(
   changedAt: string,
   change: () => Posted,
 ): Posted {
-  const changes = items.flatMap(({ productId, delta }) => (delta === undefined ? [] : [{ productId, qty: delta }]));
-  const correct = (some: typeof changes) =>
-    correctCounts(call, { day, placeId, items: some }, changedAt, (qty) => -qty);
-  // What the count had missed lies there before it can go.
-  correct(changes.filter(({ qty }) => qtyToScaled(qty) < 0n));
-  const posted = change();
-  correct(changes.filter(({ qty }) => qtyToScaled(qty) > 0n));
-  return posted;
+  const changes = items.flatMap(({ productId, delta }) =>
+    delta === undefined ? [] : [{ productId, qty: quantityText(-qtyToScaled(delta)) }],
+  );
+  return asCounted(call, LATE, missedBy(call, { day, placeId, items: changes }, changedAt), change);
 }
 
-/** For a purchase from before a stock count, entered only now. The count had found its goods already. */
-export function takeOutFound(call: LedgerCall, purchase: OfflinePurchase, cameAt: string): void {
-  const { purchaseDate: day, warehouseId: placeId, items } = purchase;
-  correctCounts(call, { day, placeId, items }, cameAt, (qty) => -qty);
-}
-
-/** The same for goods that a customer had brought back before the count. */
-export function takeOutReturned(call: LedgerCall, returnId: string, cameAt: string): void {
+/** For a purchase, or goods that a customer brought back, from before a stock count, entered only now. The count had found them already. */
+export function takeOutFound(call: LedgerCall, documentId: string, cameAt: string): void {
   const came = call.book.all(
     `SELECT movement_date, warehouse_id, product_id, qty_delta_scaled FROM stock_movements
-     WHERE tenant_id = ? AND source_type = 'return' AND source_id = ? AND qty_delta_scaled > 0`,
-    [call.tenant.id, returnId],
+     WHERE tenant_id = ? AND source_type IN ('purchase', 'return') AND source_id = ? AND qty_delta_scaled > 0`,
+    [call.tenant.id, documentId],
   );
-  for (const { movement_date, warehouse_id, product_id, qty_delta_scaled } of came) {
-    const items = [{ productId: String(product_id), qty: quantityText(BigInt(Number(qty_delta_scaled))) }];
-    correctCounts(call, { day: String(movement_date), placeId: String(warehouse_id), items }, cameAt, (qty) => -qty);
-  }
+  const found = came.flatMap(({ movement_date, warehouse_id, product_id, qty_delta_scaled }) => {
+    const items = [{ productId: String(product_id), qty: quantityText(-BigInt(Number(qty_delta_scaled))) }];
+    return missedBy(call, { day: String(movement_date), placeId: String(warehouse_id), items }, cameAt);
+  });
+  correctCounts(call, LATE, found);
+  openMovedBefore(call, documentId, cameAt);
 }
 
-function correctCounts(
-  call: LedgerCall,
-  { day, placeId, items }: Moved,
-  moment: string,
-  changeFor: (qty: bigint) => bigint,
-): void {
+/** What the next count of each of these goods had missed, or found where the quantity is below zero. */
+function missedBy(call: LedgerCall, { day, placeId, items }: Moved, moment: string): Miscounted[] {
   const place = placeId ?? mainPlace(call);
-  const counts = new Map<string, { date: string; goods: Map<string, bigint> }>();
-  for (const { productId, qty } of items ?? []) {
+  return (items ?? []).flatMap(({ productId, qty }) => {
     const count = countAfter(call, { productId, placeId: place }, moment, day ?? call.today);
-    if (!count || !readGoods(call, productId).isCounted) continue;
-    const { goods } = counts.get(count.id) ?? { goods: new Map<string, bigint>() };
-    goods.set(productId, (goods.get(productId) ?? 0n) + changeFor(qtyToScaled(qty)));
-    counts.set(count.id, { date: count.date, goods });
-  }
-  for (const [countId, { date, goods }] of counts) {
-    postStockAdjustment(call, {
-      id: uuidv7(),
-      date: reversalDay(call, date),
-      reason: entryNote('Entered after it was counted'),
-      placeId: place,
-      countId,
-      items: Array.from(goods, ([productId, qty]) => ({ productId, delta: quantityText(qty) })),
-    });
-  }
+    return count && readGoods(call, productId).isCounted
+      ? [{ ...count, placeId: place, productId, qty: qtyToScaled(qty) }]
+      : [];
+  });
 }
 
 /** The first stock count in a place after a moment. The very first of a product is left to `openMovedBefore`. */
@@ -116,7 +92,7 @@ function countAfter(
   { productId, placeId }: { readonly productId: string; readonly placeId: string },
   moment: string,
   day: string,
-): { id: string; date: string } | undefined {
+): Pick<Miscounted, 'countId' | 'date'> | undefined {
   const count = book.get(
     `SELECT d.id, d.document_date AS date FROM server_documents d JOIN server_document_details t ON t.id = d.id
      WHERE d.kind = 'stock_adjustment' AND d.document_date >= ?1 AND d.status <> 'void'
@@ -127,5 +103,5 @@ function countAfter(
      ORDER BY t.details ->> '$.counted_at' LIMIT 1`,
     [day, moment, placeId, productId],
   );
-  return count && { id: String(count.id), date: String(count.date) };
+  return count && { countId: String(count.id), date: String(count.date) };
 }

@@ -41,7 +41,7 @@ import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
 import { isCountedAs, isUncounted, needFirst, openMovedBefore, soldByName } from '../stock/first-counts.ts';
-import { bringBackDispatched, bringBackMissed, takeOutFound, takeOutReturned } from '../stock/late-moves.ts';
+import { bringBackDispatched, bringBackMissed, takeOutFound } from '../stock/late-moves.ts';
 import { refuseOther } from '../stock/opening-corrections.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
@@ -413,10 +413,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
     const posted = postPurchase(call, purchase, pushedPurchaseRules(call, purchase, payload.client_computed), hlc);
-    if (!posted.replayed) {
-      takeOutFound(call, purchase, hlc);
-      openMovedBefore(call, posted.id, hlc);
-    }
+    if (!posted.replayed) takeOutFound(call, posted.id, hlc);
     return posted;
   }),
 
@@ -436,10 +433,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });
     // Damaged goods weren't counted with the others.
-    if (!posted.replayed && !more.is_spoilt) {
-      takeOutReturned(call, posted.id, hlc);
-      openMovedBefore(call, posted.id, hlc);
-    }
+    if (!posted.replayed && !more.is_spoilt) takeOutFound(call, posted.id, hlc);
     return posted;
   }),
 

@@ -2,7 +2,7 @@ import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { RefusedCall } from '../harness.ts';
 import { type Books, readBooks } from './books.ts';
 import type { Shop } from './shop.ts';
-import { FIELDS, KINDS, type Step, type Terms } from './steps.ts';
+import { FIELDS, KINDS, MISTAKE, type Step, type Terms } from './steps.ts';
 
 /** What was typed wrongly, and after which steps somebody puts it right. */
 export interface Slip {
@@ -169,7 +169,7 @@ export const of = ({ sale, purchase }: Terms) => sale ?? purchase;
 /** `instead` is what was entered in its place. */
 function takeBack(shop: Shop, kind: string, id: string, instead?: string): Promise<unknown> {
   const { back = '', takeBack: own } = KINDS[kind] ?? {};
-  return own ? own(shop, id, instead) : shop.owner.post(`${back}/${id}/reverse`, { reason: 'Typed wrongly' });
+  return own ? own(shop, id, instead) : shop.owner.post(`${back}/${id}/reverse`, MISTAKE);
 }
 
 async function inTurn<T>(all: readonly T[], go: (one: T) => Promise<unknown>): Promise<void> {

@@ -90,6 +90,9 @@ const itemOf = ({ ids }: Shop, { goods = '' }: Terms) => ({ product_id: ids[good
 
 export const CLOSED = 'last month closed';
 export const OPENING = 'opening stock';
+/** Why something is taken back. Its goods go back to the shelf, also where somebody has counted since. */
+export const MISTAKE = { reason: 'Typed wrongly', keeps_count: false };
+
 /** What brings goods at a price of their own. */
 export const CAME = /purchase|received|opening/;
 
@@ -157,7 +160,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
         ...(paid !== 'later' && { amount_received: total, payment_method: paid }),
       });
     },
-    takeBack: ({ owner }, id) => owner.post(`/sales/${id}/reverse`, { with_payments: true }),
+    takeBack: ({ owner }, id) => owner.post(`/sales/${id}/reverse`, { ...MISTAKE, with_payments: true }),
   },
   'delivery on order': {
     fields: 'goods few price customer',
@@ -173,8 +176,8 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     },
     takeBack: async ({ owner }, ids) => {
       const [sale, challan] = ids.split(' ');
-      await owner.post(`/sales/${sale}/reverse`, { with_payments: true });
-      return owner.post(`/delivery-challans/${challan}/reverse`, { reason: 'Typed wrongly' });
+      await owner.post(`/sales/${sale}/reverse`, { ...MISTAKE, with_payments: true });
+      return owner.post(`/delivery-challans/${challan}/reverse`, MISTAKE);
     },
   },
   'order received': {
@@ -256,7 +259,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       adjust(shop, terms, day, {
         counted_qty: String(Number(id.split(' ')[1]) + (await onHand(shop, shelfOf(shop, terms)))),
       }),
-    takeBack: ({ owner }, id) => owner.post(`/stock-adjustments/${id.split(' ')[0]}/reverse`, { reason: 'Wrong' }),
+    takeBack: ({ owner }, id) => owner.post(`/stock-adjustments/${id.split(' ')[0]}/reverse`, MISTAKE),
   },
   found: {
     fields: 'goods few place said',
@@ -280,8 +283,8 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     },
     takeBack: async ({ owner }, ids) => {
       const [completion, issue] = ids.split(' ');
-      await owner.post(`/production-completions/${completion}/reverse`, { reason: 'Typed wrongly' });
-      return owner.post(`/journal/${issue}/reverse`, {});
+      await owner.post(`/production-completions/${completion}/reverse`, MISTAKE);
+      return owner.post(`/journal/${issue}/reverse`, MISTAKE);
     },
   },
   [ORDER]: {
@@ -461,7 +464,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
 
 /** The page asks what really came. */
 function takeBackPurchase({ owner }: Shop, id: string, replaced_by = 'nothing'): Promise<Answer> {
-  return owner.post(`/purchases/${id}/reverse`, { with_payments: true, replaced_by });
+  return owner.post(`/purchases/${id}/reverse`, { ...MISTAKE, with_payments: true, replaced_by });
 }
 
 function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: object): Promise<Answer> {
