@@ -5,7 +5,7 @@ import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
-import { takesTooLong, whileOthersWait } from '../../server/ledger/stock/patience.ts';
+import { ifSoon } from '../../server/ledger/stock/patience.ts';
 import { keepReplacement } from '../../server/ledger/stock/replacements.ts';
 import { reprice } from '../../server/ledger/stock/repricing.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
@@ -399,17 +399,11 @@ test('a purchase that went into a few sales is taken back at once, and one that 
     return { undo, first: () => book.transaction(() => reverseTrade(call, 'purchase', wrong)) };
   };
   soldTo(100);
-  whileOthersWait(book, takeBack().first);
+  expect(ifSoon(book, takeBack().first)).toBe(true);
   soldTo(1100);
   const { first } = takeBack();
   const before = booksOf(room);
-  let ended: unknown;
-  try {
-    whileOthersWait(book, first);
-  } catch (error) {
-    ended = error;
-  }
-  expect(takesTooLong(ended)).toBe(true);
+  expect(ifSoon(book, first)).toBe(false);
   expect(booksOf(room)).toEqual(before);
   first();
   expect(booksOf(room)).not.toEqual(before);

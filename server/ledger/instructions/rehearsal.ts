@@ -4,7 +4,7 @@ import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
 import type { Call, Route } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
-import { takesTooLong, whileOthersWait } from '../stock/patience.ts';
+import { ifSoon } from '../stock/patience.ts';
 import type { Posting, Preparation, Rehearsed } from './preparation.ts';
 
 /**
@@ -30,10 +30,13 @@ export function rehearsePosting(
       const told = warnings.flatMap(({ message }) => message ?? []);
       return { answer, entry: { ...totalsOf(call, before), lines: readLines(call, before, usual), warnings: told } };
     };
-    return whileOthersWait(call.book, () => rehearse(call.book, post));
+    // What would take too long can be posted all the same.
+    let rehearsed: Rehearsed = { entry: {} };
+    ifSoon(call.book, () => {
+      rehearsed = rehearse(call.book, post);
+    });
+    return rehearsed;
   } catch (error) {
-    // It can be posted, but to try it would keep all shops waiting.
-    if (takesTooLong(error)) return { entry: {} };
     const { status, message } = refusalOf(error);
     if (status >= 500) throw error;
     return { entry: { warnings: [message] } };

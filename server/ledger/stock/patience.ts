@@ -8,20 +8,7 @@ const TOO_LONG = 'TAKES_TOO_LONG';
 /** The books with such work under way, and how many movements it may still go through. */
 const left = new WeakMap<SqliteLike, number>();
 
-/**
- * Tries something for which nobody should wait long. Where the goods of too many documents would get another cost, it ends in an error
- * that `takesTooLong` knows, with nothing written.
- */
-export function whileOthersWait<T>(book: SqliteLike, write: () => T): T {
-  left.set(book, MOST);
-  try {
-    return write();
-  } finally {
-    left.delete(book);
-  }
-}
-
-/** To be called before work that goes through so many movements. Ends the write if that is too many. */
+/** To be called before work that goes through so many movements. Ends what `ifSoon` tries if that is too many. */
 export function needPatience(book: SqliteLike, movements: number): void {
   const rest = left.get(book);
   if (rest === undefined) return;
@@ -30,7 +17,7 @@ export function needPatience(book: SqliteLike, movements: number): void {
   left.set(book, rest - movements);
 }
 
-/** Does work unless it would go through more movements than others can wait for. Then nothing is done, and the answer is false. */
+/** Does work unless it would go through more movements than somebody can wait for. Then nothing is done, and the answer is false. */
 export function ifSoon(book: SqliteLike, work: () => void): boolean {
   const isWaitedFor = left.has(book);
   if (!isWaitedFor) left.set(book, MOST);
@@ -38,11 +25,9 @@ export function ifSoon(book: SqliteLike, work: () => void): boolean {
     work();
     return true;
   } catch (error) {
-    if (takesTooLong(error)) return false;
+    if (error instanceof Refusal && error.code === TOO_LONG) return false;
     throw error;
   } finally {
     if (!isWaitedFor) left.delete(book);
   }
 }
-
-export const takesTooLong = (error: unknown): boolean => error instanceof Refusal && error.code === TOO_LONG;
