@@ -6,15 +6,13 @@ import { needOpeningRight } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
-import { findOwn } from '../ledger/own-documents.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
-import { keepingCounts, openedAsCounted } from '../ledger/stock/counted-since.ts';
-import { changeUncounted, momentEntered } from '../ledger/stock/late-moves.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { changeStock, momentEntered } from '../ledger/stock/late-moves.ts';
 import {
   ADJUSTMENTS,
   listStockAdjustments,
-  postStockAdjustment,
   readStockAdjustment,
   reverseStockAdjustment,
 } from '../ledger/stock/stock-adjustments.ts';
@@ -47,14 +45,13 @@ export default defineRoutes(
     const { is_opening: isOpening } = call.body;
     if (isOpening) needOpeningRight(call);
     confirmDate(call, date);
-    const enteredAt = momentEntered(call);
-    const adjustment = {
+    const { replayed } = changeStock(call, {
       id: adjustmentId,
       date,
       reason: reason.trim(),
       placeId: warehouse_id,
       isOpening,
-      countedAt: enteredAt,
+      countedAt: momentEntered(call),
       items: items.map(({ product_id, counted_qty, qty_delta, expected_qty, unit_cost }) => ({
         productId: product_id,
         counted: counted_qty,
@@ -62,15 +59,7 @@ export default defineRoutes(
         expected: expected_qty,
         unitCostMinor: unit_cost === undefined ? undefined : priceOf(call, unit_cost),
       })),
-    };
-    const save = () => postStockAdjustment(call, adjustment);
-    const post = () => {
-      // A repeat has changed what was counted already.
-      if (findOwn(call, 'stock_adjustment', adjustmentId)) return save();
-      if (isOpening) return openedAsCounted(call, adjustment.items, save);
-      return enteredAt ? changeUncounted(call, adjustment, enteredAt, save) : save();
-    };
-    const { replayed } = post();
+    });
     if (!replayed) recordChange(call, { entity: 'stock_adjustment', id: adjustmentId, action: 'post' });
     return { ...readStockAdjustment(call, adjustmentId), replayed };
   }),

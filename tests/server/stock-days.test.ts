@@ -134,8 +134,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
       const isFound = below(3) === 0;
       const items = [{ productId: rice, delta: isFound ? qty : -qty, unitCostMinor: typed }];
       // What is found costs as much as the others there, or as the last that came.
-      const { isCosted, unitCostMinor } = readGoods(call, rice);
-      const cost = keeper.average(placeId) ?? (isCosted ? unitCostMinor : typed);
+      const cost = keeper.average(placeId) ?? (readGoods(call, rice).unitCostMinor || typed);
       act(
         () => void postStockAdjustment(call, { id, date: TODAY, placeId, items }),
         () => {

@@ -100,22 +100,19 @@ export function keepingCounts<T>(
 const COUNTED_SINCE =
   'These goods were counted since. Close this and open it again: it then asks whether the stock stays as it was counted.';
 
-/** Puts opening stocks right. What a count has found or missed of them since is there, or gone, as it was counted. */
-export function openedAsCounted<T>(
+/** What counts had found or missed because opening stocks were typed wrongly, by the changes that put those right. */
+export const openedWrongly = (
   call: LedgerCall,
   changes: readonly Pick<AdjustedItem, 'productId' | 'delta'>[],
-  putRight: () => T,
-): T {
+): Miscounted[] =>
   // What is counted now says itself what there is.
-  const all = changes.flatMap(({ productId, delta }) =>
+  changes.flatMap(({ productId, delta }) =>
     delta === undefined
       ? []
       : miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qtyToScaled(delta), productId]),
   );
-  return asCounted(call, TAKEN_BACK, all, putRight);
-}
 
-const TAKEN_BACK = 'Taken back after it was counted';
+export const TAKEN_BACK = 'Taken back after it was counted';
 
 /** Does something that changes goods which a count had seen otherwise. The stock stays as it was counted. */
 export function asCounted<T>(call: LedgerCall, why: EntryNote, all: readonly Miscounted[], work: () => T): T {

@@ -6,10 +6,10 @@ import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
 import type { Challan } from './challans.ts';
-import { asCounted, correctCounts, type Miscounted } from './counted-since.ts';
+import { asCounted, correctCounts, type Miscounted, openedWrongly, TAKEN_BACK } from './counted-since.ts';
 import { openMovedBefore } from './first-counts.ts';
 import { mainPlace } from './stock.ts';
-import type { StockAdjustment } from './stock-adjustments.ts';
+import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 
 /** Goods that a document moved before somebody counted the stock, though the server hears of it only now. */
@@ -47,17 +47,21 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
     ? undefined
     : encodeHlc({ physical: now.getTime() - headers.waitedMs, logical: 0, node: 'page' });
 
-/** What broke, or was found, before a stock count, and is entered only now. The count had seen it already. */
-export function changeUncounted(
-  call: LedgerCall,
-  { date: day, placeId, items }: Pick<StockAdjustment, 'date' | 'placeId' | 'items'>,
-  changedAt: string,
-  change: () => Posted,
-): Posted {
+/**
+ * Posts a change of the stock by hand. What broke or was found before a count, and is entered only now, the count had seen already;
+ * and so it had what was typed wrongly of an opening stock.
+ */
+export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
+  const post = () => postStockAdjustment(call, change);
+  const { id, date: day, placeId, countedAt, isOpening, items } = change;
+  // A repeat has changed what was counted already.
+  if (findOwn(call, 'stock_adjustment', id)) return post();
+  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items), post);
+  if (!countedAt) return post();
   const changes = items.flatMap(({ productId, delta }) =>
     delta === undefined ? [] : [{ productId, qty: quantityText(-qtyToScaled(delta)) }],
   );
-  return asCounted(call, LATE, missedBy(call, { day, placeId, items: changes }, changedAt), change);
+  return asCounted(call, LATE, missedBy(call, { day, placeId, items: changes }, countedAt), post);
 }
 
 /** For a purchase, or goods that a customer brought back, from before a stock count, entered only now. The count had found them already. */

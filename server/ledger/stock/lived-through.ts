@@ -111,10 +111,7 @@ function liveOnce(
   const undone = new Set<string>();
   let isBought = boughtMinor > 0n;
   let lastCostMinor = boughtMinor;
-  const isFound = ({ type, qty, unitCostMinor }: Step) => type === 'adjustment' && qty > 0n && unitCostMinor > 0n;
-  const firstMinor =
-    steps.find(isCosting)?.unitCostMinor ??
-    (typedMinor(Number.POSITIVE_INFINITY) || (steps.find(isFound)?.unitCostMinor ?? 0n));
+  const firstMinor = steps.find(isCosting)?.unitCostMinor ?? typedMinor(Number.POSITIVE_INFINITY);
 
   const shelfAt = (placeId: string) =>
     getOr(shelves, placeId, () => {

@@ -4,10 +4,9 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { needOpeningRight } from '../accounts/openings.ts';
-import { openedAsCounted } from './counted-since.ts';
 import { postLateCosts } from './late-costs.ts';
+import { changeStock } from './late-moves.ts';
 import { repriceReceipt } from './repricing.ts';
-import { postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods, worthOf } from './stock-moves.ts';
 import { keepOpening, needOpening, type StockOpening } from './stock-openings.ts';
 import { correctTypedCost } from './typed-costs.ts';
@@ -34,17 +33,14 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
   }
   const change = qty - opening.qty;
   if (change === 0n) return true;
-  const items = [{ productId, delta: quantityText(change) }];
-  openedAsCounted(call, items, () =>
-    postStockAdjustment(call, {
-      id: uuidv7(),
-      date: opening.date,
-      reason: entryNote('Opening stock'),
-      placeId: opening.placeId,
-      isOpening: true,
-      items,
-    }),
-  );
+  changeStock(call, {
+    id: uuidv7(),
+    date: opening.date,
+    reason: entryNote('Opening stock'),
+    placeId: opening.placeId,
+    isOpening: true,
+    items: [{ productId, delta: quantityText(change) }],
+  });
   return true;
 }
 

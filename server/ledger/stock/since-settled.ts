@@ -14,18 +14,20 @@ export const fromTheFirst = (book: SqliteLike, productId: string): Terms => ({
   leftBefore: noGoods,
 });
 
-/** The unit cost of the last purchase or production before a movement; zero if there was none. */
-function boughtBefore(book: SqliteLike, productId: string, at: number): bigint {
-  const row = book.get(
-    `SELECT unit_cost_minor AS cost FROM stock_movements m WHERE product_id = ?1 AND rowid < ?2 AND (
+/** The last goods that were bought or made, and not taken back; of all, or before a movement. */
+export const lastBought = (book: SqliteLike, productId: string, before = Number.MAX_SAFE_INTEGER): SqlRow | undefined =>
+  book.get(
+    `SELECT unit_cost_minor FROM stock_movements m WHERE product_id = ?1 AND rowid < ?2 AND (
        movement_type = 'purchase_receipt' OR (movement_type = 'production_receipt' AND total_cost_minor > 0)
      ) AND NOT EXISTS (SELECT 1 FROM stock_movements v
        WHERE v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal')
      ORDER BY rowid DESC LIMIT 1`,
-    [productId, at],
+    [productId, before],
   );
-  return BigInt(Number(row?.cost ?? 0));
-}
+
+/** Their unit cost before a movement; zero if there were none. */
+const boughtBefore = (book: SqliteLike, productId: string, at: number): bigint =>
+  BigInt(Number(lastBought(book, productId, at)?.unit_cost_minor ?? 0));
 
 /** Whether goods come at a cost before which none was paid or typed. What was moved before them gets it, too. */
 export const isFirstCost = (book: SqliteLike, { at, product_id, movement_type, total_cost_minor }: SqlRow): boolean =>

@@ -37,7 +37,7 @@ export interface StockAdjustment {
   readonly date: string;
   readonly reason?: string | null | undefined;
   readonly placeId?: string | undefined;
-  /** When it was counted, if not now: a device stamp. */
+  /** When it was counted or changed, if not now: a device stamp. */
   readonly countedAt?: string | undefined;
   /** The count that had missed these goods, or found them before they were entered. */
   readonly countId?: string;
@@ -114,7 +114,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
     // A typed cost counts only if the product has none yet. Then it is its cost price, also for what was sold before. Where
     // some were bought, it waits: that purchase may have been a mistake.
-    const typed = goods.isCosted && goods.isPriced ? 0 : (item.unitCostMinor ?? 0);
+    const typed = goods.isPriced && goods.unitCostMinor > 0 ? 0 : (item.unitCostMinor ?? 0);
     if (typed > 0) editMaster(call, 'product', productId, { cost_price_minor: typed });
     const last = goods.unitCostMinor || typed;
     const worth = worthOfFound(call, shelf, qty, countId) ?? BigInt(worthOf(last, qty));

@@ -1,10 +1,12 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
+import { lastBought } from './since-settled.ts';
 import {
   correctsCount,
   drawnParts,
@@ -90,15 +92,14 @@ export function costOfUndone(
 /** Notes the cost of the last goods that were bought or made, and not taken back. Goods that aren't in stock are sold at it. */
 export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: string): void {
   book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
-  book.run(
-    `INSERT INTO product_cost_cache (product_id, tenant_id, cached_unit_cost, updated_at)
-     SELECT product_id, tenant_id, unit_cost_minor, ?3 FROM stock_movements WHERE rowid =
-       (SELECT MAX(m.rowid) FROM stock_movements m WHERE m.tenant_id = ?1 AND m.product_id = ?2
-          AND (m.movement_type = 'purchase_receipt' OR (m.movement_type = 'production_receipt' AND m.total_cost_minor > 0))
-          AND NOT EXISTS (SELECT 1 FROM stock_movements v WHERE v.tenant_id = m.tenant_id
-            AND v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`,
-    [tenant.id, productId, now.toISOString()],
-  );
+  const last = lastBought(book, productId);
+  if (!last) return;
+  insert(book, 'product_cost_cache', {
+    product_id: productId,
+    tenant_id: tenant.id,
+    cached_unit_cost: last.unit_cost_minor ?? null,
+    updated_at: now.toISOString(),
+  });
 }
 
 /** What a movement is worth that takes another one back. */

@@ -71,8 +71,6 @@ export interface Goods {
   readonly name: string;
   readonly isCounted: boolean;
   readonly unitCostMinor: number;
-  /** Whether some cost is on record. */
-  readonly isCosted: boolean;
   /** Whether somebody has typed a cost price, which holds where none was bought. */
   readonly isPriced: boolean;
 }
@@ -86,12 +84,10 @@ export function readGoods({ book, tenant }: LedgerCall, productId: string): Good
     [productId, tenant.id],
   );
   if (!row) refuse(422, 'PRODUCT_NOT_FOUND', 'One of the products is not in the list of this business.');
-  const unitCostMinor = Number(row.cost);
   return {
     name: String(row.name),
     isCounted: row.track_stock === 1,
-    unitCostMinor,
-    isCosted: unitCostMinor > 0,
+    unitCostMinor: Number(row.cost),
     isPriced: row.is_priced === 1,
   };
 }
