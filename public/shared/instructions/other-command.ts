@@ -59,7 +59,8 @@ function readJournal({ text }: Sentence): Answer {
 
 // Customers and suppliers
 
-const WHO = '(?<who>customer|client|gahak|buyer|supplier|vendor)';
+/** "Naye customer ne 500 diye" tells of money. */
+const WHO = `(?<who>customer|client|gahak|buyer|supplier|vendor)(?! (?:${[...BEHIND.keys()].join('|')}) )`;
 const ORDER = '(?:add|create|make|register|open|save|new|nay[ai]|nai|banao)';
 const ARTICLE = '(?:(?:an?|the|please|ek|aik) )*';
 const DONE = '(?: (?:add|create|banao|bana do|karo|kar do|karein|karain|hain|(?<!\\d )(?:do|diye)))*';
@@ -86,8 +87,6 @@ function readParty({ original, text }: Sentence): Answer {
   const added = ADDED.map((words) => words.exec(plain)?.groups).find(Boolean);
   const changed = CHANGED.exec(plain)?.groups;
   const { who = '', name = '', how = '' } = added ?? changed ?? {};
-  // "Naye customer ne 500 diye" tells of money.
-  if (BEHIND.has(name.split(' ')[0] ?? '')) return null;
   // "Add Bilal phone 0300 …" leaves open what he is.
   if (!who) return phone && /^(?:please )?(?:add|create|new|nay[ai]|update|change|save)\b/.test(text) ? ASK_NAME : null;
   if (!name.trim()) return ASK_NAME;
