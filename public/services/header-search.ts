@@ -6,6 +6,7 @@ import { type Finding, findRecords } from './search/header-search-find.ts';
 import { placeBeside } from './search/header-search-place.ts';
 import { MAX_QUERY, MIN_QUERY, type SearchResultRow } from './search/header-search-records.ts';
 import { createResults } from './search/header-search-results.ts';
+import { helpFor } from './settings/help-link.ts';
 
 export {
   cachedSearchResults,
@@ -53,7 +54,8 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   const container = options.container ?? document.getElementById('zarlenRoot') ?? document.body;
   const bar = field.closest<HTMLElement>('.search') ?? field;
 
-  const results = createResults(field, { prefix, choose, go, screens: () => screens(field.value) });
+  const ways = () => [...helpFor(field.value), ...screens(field.value)];
+  const results = createResults(field, { prefix, choose, go, screens: ways });
   const { panel } = results;
   const { clear, showText } = dressSearchBar(bar, field, results.listId);
 

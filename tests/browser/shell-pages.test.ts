@@ -143,3 +143,11 @@ test('what is found without a connection opens from the device', async ({ shop }
   await expect.poll(() => shown(page)).toBe('p-party');
   await page.locator('#p-party').getByRole('heading', { name: 'Ahmed Khan' }).waitFor();
 });
+
+test('whoever searches for help finds the help first', async ({ shop }) => {
+  const page = await openShell(shop);
+  await page.fill('#zarlenHeaderSearch', 'help');
+  const opened = page.waitForEvent('popup');
+  await page.locator('.search-screens button').first().click();
+  expect((await opened).url()).toContain('/help.html');
+});

@@ -1,5 +1,7 @@
+import { element } from '../../core/element.ts';
 import { html } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { normalizeSearch } from '../../shared/search-text.ts';
 
 /** What can be read beside the application in this release. The build names it. */
 declare const WEBSITE_DOCUMENTS: readonly string[] | undefined;
@@ -13,4 +15,12 @@ export function helpLink(look: string): string {
   if (!documents.includes('help.html')) return '';
   const address = globalThis.ZarlenI18n?.language() === 'ur' ? IN_URDU : '/help.html';
   return html`<a class="${look}" href="${address}" target="_blank" rel="noopener">${inMarkup('Help')}</a>`;
+}
+
+/** The way to the help, for whoever searches for it. */
+export function helpFor(text: string): readonly HTMLElement[] {
+  const isMeant = ['help', 'madad', say('Help')].map(normalizeSearch).includes(normalizeSearch(text));
+  const place = element('div', {});
+  place.innerHTML = isMeant ? helpLink('btn') : '';
+  return [...place.querySelectorAll('a')];
 }
