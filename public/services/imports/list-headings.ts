@@ -74,7 +74,15 @@ export const ACCOUNTS = headings({
 
 /** Of a list that hardly any program has, the columns are called as in our template: "Debit account" is "debit_account". */
 export const asInTemplate = (columns: readonly string[]): Headings<string> =>
-  headings(Object.fromEntries(columns.map((column) => [column, column])));
+  headings(Object.fromEntries(columns.map((column) => [column, [column, ...(ALSO[column] ?? [])].join(', ')])));
+
+const ALSO: Readonly<Record<string, readonly string[]>> = {
+  name: ['narration'],
+  narration: ['name'],
+  tax_code: ['code'],
+  employee_no: ['code'],
+  rate_percent: ['rate'],
+};
 
 /** "Sale Rate (Rs.)" and "sale_rate" are one heading. */
 function folded(heading: string): string {
@@ -166,7 +174,7 @@ export function isTotal(row: readonly string[]): boolean {
 export function likeTemplate(rows: string[][], known: Headings<string>): string[][] {
   const { at, columns } = findHeadings(rows, known);
   const [first, ...list] = rows.slice(at);
-  if (!first || Number(columns.name) < 0) return rows;
+  if (!first) return rows;
   const names = new Map(Object.entries(columns).map(([field, column]) => [column, field]));
   const named = [first.map((heading, column) => names.get(column) ?? heading), ...list];
   return BALANCE in known ? sidesInBalances(named, first) : named;

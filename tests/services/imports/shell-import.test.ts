@@ -69,6 +69,15 @@ test.each(Object.entries(TEMPLATES).filter(([kind]) => kind !== 'opening'))(
   },
 );
 
+test('the headings of any list may be written otherwise, below a title', async () => {
+  const rates = answerImports('/import/tax-rates');
+  await shell.importCSV('taxrates', 'Rates of 2026\nCode,Rate,Valid From\nGST,17%,2026-01-01');
+  expect(rates).toEqual([{ tax_code: 'GST', rate_percent: 17, mode: 'exclusive', valid_from: '2026-01-01' }]);
+  const banks = answerImports('/import/bank-accounts');
+  await shell.importCSV('bankaccounts', 'Account code,Institution\n1010,Meezan');
+  expect(banks).toEqual([{ account_code: '1010', name: null, institution: 'Meezan' }]);
+});
+
 describe('a file with a wrong row is refused whole, with the row', () => {
   const accounts = 'code,name,classification,opening_balance';
   const items = 'sku,name,unit_cost,total_value,opening_qty,sale_price,tax_rate';

@@ -31,10 +31,8 @@ function master<Request extends object>(
   };
 }
 
-function need(row: CsvRow, ...columns: string[]): string {
-  const [column = ''] = columns;
-  return row.figure(...columns) || refuseRow([`row {number}: ${column} is required`, { number: row.number }]);
-}
+const need = (row: CsvRow, column: string): string =>
+  row.figure(column) || refuseRow([`row {number}: ${column} is required`, { number: row.number }]);
 
 const nameOf = (row: CsvRow) => row.cell('name', 'narration');
 
@@ -118,8 +116,8 @@ export const taxrates = master(
   },
   (row, ground) => {
     const { number } = row;
-    const code = need(row, 'tax_code', 'code');
-    const rate = row.figure('rate_percent', 'rate').replace(/\s*%$/, '') || '0';
+    const code = need(row, 'tax_code');
+    const rate = row.figure('rate_percent').replace(/\s*%$/, '') || '0';
     if (!/^[+-]?\d+(?:\.\d{1,4})?$/.test(rate)) {
       refuseCell(['row {number} rate_percent must have at most four decimals', { number }], rate, 'rate');
     }
@@ -160,7 +158,7 @@ export const employees = master(
     const hired = readDay(ground, row.figure('hire_date'), row.number);
     return {
       name: nameOf(row),
-      employee_no: need(row, 'employee_no', 'code'),
+      employee_no: need(row, 'employee_no'),
       phone: row.figure('phone') || null,
       position: row.cell('position') || null,
       ...(hired && { hire_date: hired }),

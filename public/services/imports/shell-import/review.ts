@@ -83,12 +83,12 @@ const REFUSED_APART =
 /** A debt or a price under a heading that nobody knows would stay behind unseen. */
 function leftOut(kind: string, head: readonly string[], data: readonly (readonly string[])[]): string {
   const { headings, columns = [], unread = [] } = importKind(kind) ?? {};
-  if (!headings) return '';
-  const known = [...Object.keys(headings), ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
+  const fields = headings ? Object.keys(headings) : columns;
+  const known = [...fields, ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
   const left = head.filter((name, at) => !known.includes(name.trim()) && data.some((row) => row[at]?.trim()));
   if (left.length === 0) return '';
   const names = left.map((name) => name.trim() || '—').join(', ');
-  const missing = Object.keys(headings).filter((name) => !head.includes(name) && !unread.includes(name));
+  const missing = fields.filter((name) => !head.includes(name) && !unread.includes(name));
   const values = { columns: names, missing: missing.map((name) => name.replaceAll('_', ' ')).join(', ') };
   return html`<p>${inMarkup([missing.length > 0 ? LEFT_OUT : 'Not imported: {columns}.', values])}</p>`;
 }
