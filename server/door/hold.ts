@@ -4,7 +4,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { refuse } from '../http/refusal.ts';
-import { hasRoom, needBytes } from '../store/room.ts';
+import { hasRoom, needBytes, ROOM_LEFT } from '../store/room.ts';
 
 /** Something that was sent, whole. */
 export interface Held {
@@ -25,8 +25,6 @@ const SHORT = 256 * 1024;
 const ASIDE = 16 * 1024;
 const MOST_MEMORY = 256 * 1024 ** 2;
 const LONGEST_IN_MEMORY = 32 * 1024 ** 2;
-/** So many times as much as lies in files has to be free on the disk, for the work on it and for the other shops. */
-const ROOM_LEFT = 6;
 
 interface Lot {
   readonly who: string;

@@ -3,7 +3,7 @@ import { createWriteStream, rmSync } from 'node:fs';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
-import { needBytes } from '../store/room.ts';
+import { needBytes, ROOM_LEFT } from '../store/room.ts';
 import { refuse } from './refusal.ts';
 
 /** What somebody sent, in a file that lasts as long as the request. */
@@ -14,9 +14,6 @@ export interface Upload {
   /** Takes the file away. */
   drop(): void;
 }
-
-/** So many times its size has to be free on the disk, for the work on it and for the other shops. */
-const ROOM_LEFT = 6;
 
 /** Takes content that is longer than a text can be, or than memory should hold. */
 export function readUploads(api: FastifyInstance, newFile: () => string): void {

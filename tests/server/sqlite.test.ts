@@ -61,6 +61,12 @@ test('nothing is kept of a transaction that SQLite itself has ended, as on a ful
   expect(db.all('SELECT * FROM sold')).toEqual([{ id: 1 }]);
 });
 
+test('a posted row is guarded against what would take its place, too', () => {
+  db.exec(`CREATE TABLE entry (id INTEGER PRIMARY KEY, total INTEGER); INSERT INTO entry VALUES (1, 5);
+    CREATE TRIGGER kept BEFORE DELETE ON entry BEGIN SELECT RAISE(ABORT, 'posted'); END`);
+  expect(() => db.run('INSERT OR REPLACE INTO entry VALUES (1, 6)')).toThrow('posted');
+});
+
 test('whoever gave up waiting for the write of another server reads on what that one has written', ({
   onTestFinished,
 }) => {

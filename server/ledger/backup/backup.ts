@@ -10,7 +10,6 @@ import type { Call, Reader } from '../../http/route.ts';
 import { dropPassing, openSnapshot, openSqlite } from '../../sqlite.ts';
 import type { BookForm, Tenant } from '../../store/businesses.ts';
 import type { Migration } from '../../store/migrations.ts';
-import { needRoom } from '../../store/room.ts';
 import { draftBook } from '../../store/up-to-date.ts';
 import { keepRecorded } from '../compliance/cases.ts';
 import { eraseAgain } from '../compliance/erase-contact.ts';
@@ -53,17 +52,13 @@ interface BackupCall extends WriteCall, Pick<BackupOrder, 'role' | 'sent' | 'sub
 }
 
 /** Where the books of a backup get a file of their own. */
-export const draftOf = ({ sent }: Pick<BackupOrder, 'sent'>): string => `${sent}.draft`;
-
-/** A file grows when it becomes a book, and a book is replaced beside the one of before. */
-const TIMES_ON_DISK = 6;
+const draftOf = ({ sent }: Pick<BackupOrder, 'sent'>): string => `${sent}.draft`;
 
 /**
  * Tries a backup, or puts its books in the place of those of now. Nobody waits for it but the shop itself, while its tables
  * are replaced.
  */
 export function takeBackup({ file, ...order }: BackupOrder, steps: readonly Migration[], link: BackupLink): object {
-  needRoom(order.sent, TIMES_ON_DISK);
   const book = order.isRestore ? openSqlite(file) : openSnapshot(file);
   try {
     const call: BackupCall = { ...order, book, tenant: { ...order.tenant, book }, steps };

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
@@ -214,6 +214,13 @@ test('after an update a few large books are made ready at a time, beside the ser
     expect(businesses.openBusiness(renewal.tenantId).name).toBe('Shop');
   }
   expect(() => businesses.openBusiness(String(ids[3]))).toThrow(wait);
+  expect(begun).toHaveLength(4);
+
+  // Nor does one of a later release take the steps of this one, if a server ended over it.
+  const [later] = ids;
+  businesses.openBusiness(String(later)).book.exec("INSERT INTO local_schema_version VALUES (10000, 'later', '')");
+  await writeFile(join(folder, `${later}.sqlite.damaged`), '');
+  expect(() => businesses.openBusiness(String(later))).toThrow('a later release');
   expect(begun).toHaveLength(4);
   businesses.close();
   await rm(folder, { recursive: true });
