@@ -84,7 +84,8 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     if (key && isRecord(kept) && kept.identity === key && isAccessPolicy(kept.value)) take(key, kept.value);
   }
 
-  function read(reuse: boolean): Promise<AccessPolicy | null> {
+  /** What is asked already, or was answered a moment ago, serves whoever wants to know it now. */
+  function read(): Promise<AccessPolicy | null> {
     takeKept();
     if (!network.online()) return painted();
     const key = keyNow();
@@ -92,7 +93,7 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     if (reading?.owner.holds()) return reading.outcome;
     const isRecent = confirmed?.owner.holds() && clock.elapsed() - confirmed.at < REUSE_MS;
     // After an answer the page is painted already.
-    if (reuse && isRecent && snapshot()) return told === snapshot() ? Promise.resolve(told) : painted();
+    if (isRecent && snapshot()) return told === snapshot() ? Promise.resolve(told) : painted();
 
     interruptReading();
     const owner = ownerNow();
@@ -110,10 +111,11 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
   }
 
   async function ask(key: string, owner: OwnerSnapshot, signal: AbortSignal): Promise<AccessPolicy | null> {
+    const isOver = () => signal.aborted || !owner.holds();
     try {
       const answer = await globalThis.ZarlenUploader?.get('/capabilities/access', { signal });
       isUnanswered = false;
-      if (!owner.holds()) return newerAnswer(signal);
+      if (isOver()) return newerAnswer(signal);
       if (!isAccessPolicy(answer)) {
         held = null;
         throw new Error('Business access configuration is unavailable');
@@ -128,7 +130,7 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
       send(page, 'zarlen:capabilities-changed');
       return value;
     } catch (error) {
-      if (!owner.holds() || signal.aborted) return newerAnswer(signal);
+      if (isOver()) return newerAnswer(signal);
       isUnanswered = !definiteRefusal(error);
       // Only a clear refusal takes the rights away. Without an answer they stay as they were.
       if (definiteRefusal(error) && !isSessionTaken(error)) held = null;
@@ -146,13 +148,9 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     reading = null;
   }
 
-  function interrupt(): void {
+  function reset(erase = true): void {
     revision += 1;
     interruptReading();
-  }
-
-  function reset(erase = true): void {
-    interrupt();
     held = null;
     if (!erase) return;
     if (keptUnder) storage.local.remove(keptUnder);
@@ -163,16 +161,17 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
   function learn(): void {
     const { holds } = businessOwner();
     const ask = async () => {
-      await read(true);
+      await read();
       return !isUnanswered;
     };
     void untilAnswered(platform, ask, holds);
   }
 
-  function renew(): Promise<AccessPolicy | null> {
-    told = null;
-    interrupt();
-    return read(false);
+  /** What was asked before a change may be answered as it was before. */
+  function refresh(): Promise<AccessPolicy | null> {
+    interruptReading();
+    confirmed = null;
+    return read();
   }
 
   async function authorize(
@@ -193,9 +192,13 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
   }
 
   listen(page, 'zarlen:tenant-active', learn);
-  for (const event of ['online', 'focus'] as const) listen(page, event, () => void read(true));
+  for (const event of ['online', 'focus'] as const) listen(page, event, () => void read());
   for (const event of ['zarlen:modules-changed', 'zarlen:capability-policy-saved'] as const) {
-    listen(page, event, () => void renew());
+    listen(page, event, () => {
+      revision += 1;
+      told = null;
+      void refresh();
+    });
   }
   for (const event of ['zarlen:tenant-reset', 'zarlen:session-cleared'] as const) {
     listen(page, event, () => {
@@ -204,13 +207,13 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     });
   }
   listen(page, 'zarlen:book-lock', ({ locked }) => {
-    if (locked === false) return void read(true);
+    if (locked === false) return void read();
     reset(false);
     apply();
   });
   listen(page, 'pagehide', interruptReading);
   watchAdditions(apply);
-  void read(true);
+  void read();
 
   return {
     snapshot,
@@ -222,12 +225,7 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     authorize,
     reset,
     apply,
-    refresh: () => read(false),
-    changed() {
-      // What was asked before may be answered as it was before.
-      interruptReading();
-      void read(false);
-    },
+    refresh,
   };
 }
 

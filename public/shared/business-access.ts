@@ -31,10 +31,8 @@ export interface BusinessAccess {
    * sentence for the person. Offline, the last policy decides for those who keep the whole book.
    */
   authorize(feature: string, action: string, options?: { offline?: boolean }): Promise<void>;
-  /** Asks the server again. Gives the policy now in force, or null. Never fails. */
+  /** Asks the server again: what was asked before doesn't count. Gives the policy now in force, or null. Never fails. */
   refresh(): Promise<AccessPolicy | null>;
-  /** The server says that they have changed: what was asked before doesn't count. */
-  changed(): void;
   /** Lets go of the policy and, unless told otherwise, of its copy on this device. */
   reset(erase?: boolean): void;
   /** Takes away what the role may not use: on the whole page, or in these parts of it. */

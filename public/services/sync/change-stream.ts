@@ -1,5 +1,5 @@
 import type { Platform } from '../../platform/platform.ts';
-import { listen } from '../../shared/events.ts';
+import { listen, send } from '../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 
@@ -15,16 +15,13 @@ export interface ChangeStream {
   stands(): boolean;
 }
 
+/** What only one of the two frames follows. */
 export interface StreamListener {
   /** The line stands. What happened before was not told on it. */
   opened(): void;
   changed(): void;
   /** Sales are taxed by other rules from now on. */
   taxChanged(): void;
-  /** A correction waits for approval, or was decided. */
-  approvalsChanged(): void;
-  /** Somebody has been given another role. */
-  rightsChanged(): void;
   /** The line broke, or couldn't be opened. */
   lost(): void;
 }
@@ -48,12 +45,17 @@ const PRINTS_WITHIN_MS = 10_000;
 /** `Line` is the browser's own `EventSource`. Without it nothing is opened. */
 export function createChangeStream(
   { page, random, timers }: Pick<Platform, 'page' | 'random' | 'timers'>,
-  listener: StreamListener,
   Line: typeof EventSource | undefined,
+  listener: Partial<StreamListener> = {},
 ): ChangeStream {
   let current: Attempt | null = null;
   /** Asked for; a page that nobody sees opens it once it is seen again. */
   let isWanted = false;
+
+  /** A correction waits for approval, or was decided. */
+  const approvalsChanged = () => send(page, 'zarlen:approvals-changed');
+  /** Somebody has been given another role, and with it another menu. */
+  const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
 
   const isCurrent = (attempt: Attempt) => attempt === current && attempt.owner.holds();
 
@@ -114,19 +116,21 @@ export function createChangeStream(
       attempt.stands = true;
       if (!isCurrent(attempt)) return;
       if (globalThis.networkManager?.isOnline === false) checkConnection();
-      listener.opened();
+      approvalsChanged();
+      rightsChanged();
+      listener.opened?.();
     });
     line.addEventListener('change', () => {
-      if (isCurrent(attempt)) listener.changed();
+      if (isCurrent(attempt)) listener.changed?.();
     });
     line.addEventListener('tax', () => {
-      if (isCurrent(attempt)) listener.taxChanged();
+      if (isCurrent(attempt)) listener.taxChanged?.();
     });
     line.addEventListener('approval', () => {
-      if (isCurrent(attempt)) listener.approvalsChanged();
+      if (isCurrent(attempt)) approvalsChanged();
     });
     line.addEventListener('rights', () => {
-      if (isCurrent(attempt)) listener.rightsChanged();
+      if (isCurrent(attempt)) rightsChanged();
     });
     line.addEventListener('error', lose);
   }
@@ -135,7 +139,7 @@ export function createChangeStream(
     attempt.stands = false;
     if (!isCurrent(attempt)) return;
     checkConnection();
-    listener.lost();
+    listener.lost?.();
     // A server that starts again loses all lines at once, and shouldn't get them back in the same moment.
     attempt.end = timers.after(attempt.waitMs * (0.5 + random.fraction()), () => void connect(attempt));
     attempt.waitMs = Math.min(attempt.waitMs * 2, LONGEST_WAIT_MS);

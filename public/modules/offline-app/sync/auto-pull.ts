@@ -51,39 +51,32 @@ export function pullByItself(
     callIfThere('learnServerTaxRate');
   }
 
-  const stream = createChangeStream(
-    platform,
-    {
-      opened() {
-        send(page, 'zarlen:approvals-changed');
-        if (!S.online) return;
-        const isNew = isEntering && S.autoPull;
-        isEntering = false;
-        if (!isNew) {
-          tellOfChange();
-          learnTax();
-        }
-        if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
-      },
-      changed() {
-        if (!S.online) return;
-        tellOfChange();
-        void pullInPause();
-      },
-      taxChanged() {
-        if (!S.online) return;
-        // Services are told of so, too.
+  const stream = createChangeStream(platform, Line, {
+    opened() {
+      if (!S.online) return;
+      const isNew = isEntering && S.autoPull;
+      isEntering = false;
+      if (!isNew) {
         tellOfChange();
         learnTax();
-      },
-      approvalsChanged: () => send(page, 'zarlen:approvals-changed'),
-      rightsChanged: () => void globalThis.ZarlenBusinessAccess?.refresh(),
-      lost() {
-        isEntering = false;
-      },
+      }
+      if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
     },
-    Line,
-  );
+    changed() {
+      if (!S.online) return;
+      tellOfChange();
+      void pullInPause();
+    },
+    taxChanged() {
+      if (!S.online) return;
+      // Services are told of so, too.
+      tellOfChange();
+      learnTax();
+    },
+    lost() {
+      isEntering = false;
+    },
+  });
 
   function pullOnOccasion(): void {
     listen(page, 'online', () => {
