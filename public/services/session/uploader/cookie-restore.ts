@@ -3,7 +3,7 @@ import type { Platform } from '../../../platform/platform.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
-import type { Uploader } from '../../../shared/uploader.ts';
+import type { SessionSummary, Uploader } from '../../../shared/uploader.ts';
 import type { DataEpoch } from './epoch.ts';
 import type { PublishIdentity } from './publish.ts';
 import type { LiveSession } from './session.ts';
@@ -19,8 +19,8 @@ export interface CookieRestore extends Pick<Uploader, 'restoreFromServer' | 'isR
 const EARLY_READ_HOLDS_MS = 5_000;
 /** A line may swallow an answer without a word. */
 const LONGEST_READ_MS = 10_000;
-/** Once the connection is back, the page asks again by itself within this time. */
-const ASKED_AGAIN_WITHIN_MS = 4_000;
+
+type Person = Parameters<Uploader['restoreFromServer']>[0];
 
 interface EarlyRead {
   answer: Promise<unknown>;
@@ -29,7 +29,7 @@ interface EarlyRead {
 }
 
 export function createCookieRestore(
-  { clock, phone, storage, timers }: Pick<Platform, 'clock' | 'phone' | 'storage' | 'timers'>,
+  { clock, phone, storage }: Pick<Platform, 'clock' | 'phone' | 'storage'>,
   live: LiveSession,
   { request }: Transport,
   publishIdentity: PublishIdentity,
@@ -40,7 +40,8 @@ export function createCookieRestore(
   /** What the server says of the cookie that is being restored. */
   let asked: Promise<unknown> | undefined;
   let isUnanswered = false;
-  let answered = new AbortController();
+  /** Whoever asks during a restore shares it: a second one would find that the session has changed. */
+  let restoring: Promise<SessionSummary | null> | undefined;
 
   const readCookie = () => request('/api/auth/me', { auth: false, timeoutMs: LONGEST_READ_MS });
   const generation = () => globalThis.ZarlenTenantSession?.generation();
@@ -64,49 +65,58 @@ export function createCookieRestore(
     });
   }
 
+  function restoreFromServer(person?: Person): Promise<SessionSummary | null> {
+    if (person) return restore(person);
+    restoring ??= restore().finally(() => {
+      restoring = undefined;
+    });
+    return restoring;
+  }
+
+  async function restore(person?: Person): Promise<SessionSummary | null> {
+    if (signOut.isPending()) return null;
+    globalThis.DodevaVtartup?.mark('auth-check-start');
+    const earlyAnswer = takeEarlyAnswer();
+    // Only the answer changes anything: what is under way goes on while the server is asked, again and again on a bad line.
+    let attempt = live.owner();
+    const before = generation();
+    let taken = false;
+    try {
+      asked = earlyAnswer ?? readCookie();
+      const answer = await asked;
+      isUnanswered = false;
+      if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
+      if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
+      live.confirm({
+        token: null,
+        userId: textOf(answer.id),
+        tenantId: textOf(answer.tenant_id),
+        shopName: textOf(answer.shop_name),
+        role: textOf(answer.role),
+        email: live.session?.email ?? '',
+        issuedAt: clock.now(),
+      });
+      attempt = live.owner();
+      taken = true;
+      await epoch.learn(() => publishIdentity(answer));
+      return live.summary();
+    } catch (error) {
+      isUnanswered = !definiteRefusal(error);
+      // Behind a router whose line is dead the browser calls itself online, and the page would, too.
+      if (isUnanswered) globalThis.networkManager?.scheduleImmediateCheck();
+      if (taken && attempt.holds()) leaveQuietly(generation() !== before);
+      return null;
+    }
+  }
+
   return {
-    async restoreFromServer(person) {
-      if (signOut.isPending()) return null;
-      globalThis.DodevaVtartup?.mark('auth-check-start');
-      const earlyAnswer = takeEarlyAnswer();
-      // Only the answer changes anything: what is under way goes on while the server is asked, again and again on a bad line.
-      let attempt = live.owner();
-      const before = generation();
-      let taken = false;
-      try {
-        asked = earlyAnswer ?? readCookie();
-        const answer = await asked;
-        isUnanswered = false;
-        answered.abort();
-        if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
-        if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
-        live.confirm({
-          token: null,
-          userId: textOf(answer.id),
-          tenantId: textOf(answer.tenant_id),
-          shopName: textOf(answer.shop_name),
-          role: textOf(answer.role),
-          email: live.session?.email ?? '',
-          issuedAt: clock.now(),
-        });
-        attempt = live.owner();
-        taken = true;
-        await epoch.learn(() => publishIdentity(answer));
-        return live.summary();
-      } catch (error) {
-        isUnanswered = !definiteRefusal(error);
-        if (!isUnanswered) answered.abort();
-        else if (answered.signal.aborted) answered = new AbortController();
-        // Behind a router whose line is dead the browser calls itself online, and the page would, too.
-        if (isUnanswered) globalThis.networkManager?.scheduleImmediateCheck();
-        if (taken && attempt.holds()) leaveQuietly(generation() !== before);
-        return null;
-      }
-    },
+    restoreFromServer,
 
     async isRecognised() {
       await asked?.catch(() => {});
-      if (isUnanswered) await timers.wait(ASKED_AGAIN_WITHIN_MS, answered.signal).catch(() => {});
+      // The connection may be back since. Nobody waits for the whole restore, which may wait for them.
+      if (isUnanswered) void restoreFromServer();
+      await asked?.catch(() => {});
       return live.isAuthenticated();
     },
 

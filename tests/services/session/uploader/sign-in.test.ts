@@ -258,6 +258,16 @@ test('who signs in again on an open page stays in its business, whichever was en
   expect(uploader.session()).toMatchObject({ shopName: 'Second shop' });
 });
 
+test('who acts right when the connection is back is recognised, and the page that asks at the same time is signed in, too', async () => {
+  const { uploader, network, asked } = openPage();
+  network.cut();
+  expect([await uploader.restoreFromServer(), await uploader.isRecognised()]).toEqual([null, false]);
+  network.restore();
+  const [isRecognised, session] = await Promise.all([uploader.isRecognised(), uploader.restoreFromServer()]);
+  expect([isRecognised, session?.tenantId]).toEqual([true, karim.tenant_id]);
+  expect(asked().filter((route) => route === 'GET /api/auth/me')).toHaveLength(1);
+});
+
 test('after a reload the cookie signs in, once with the answer that was asked for early', async () => {
   vi.stubGlobal('ZarlenEarlyShell', {});
   const { uploader, network, asked, platform } = openPage();
