@@ -141,6 +141,8 @@ test.for([
     await button(send).click();
     if (confirm) await button(confirm).click();
     await saved;
+    // What the page shows of the answer would lie above the next entry.
+    if (confirm) await button(confirm).waitFor({ state: 'hidden' });
     // Until it closes, the form keeps the request, to be sent again.
     if (send === 'Post Entry') await button(send).waitFor({ state: 'hidden' });
     await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
