@@ -90,12 +90,9 @@ export function createTiles(
 
   /** The first goods may be few. What lies below stays where it is until somebody does something with them. */
   function keepRoom(): void {
-    const giveBack = new AbortController();
     tiles.style.minBlockSize = `${tiles.offsetHeight}px`;
-    giveBack.signal.addEventListener('abort', () => tiles.style.removeProperty('min-block-size'));
-    for (const act of ['click', 'input'] as const) {
-      part(page, '[data-goods]').addEventListener(act, () => giveBack.abort(), { signal: giveBack.signal });
-    }
+    const giveBack = () => tiles.style.removeProperty('min-block-size');
+    for (const act of ['click', 'input']) part(page, '[data-goods]').addEventListener(act, giveBack, { once: true });
   }
 
   /** Whether the tiles are there. A page may have written something else in their place, such as why there are none. */

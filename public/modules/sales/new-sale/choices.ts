@@ -52,8 +52,6 @@ export function bindCustomer(root: HTMLElement): CustomerField {
       const isLoading = reached === 'loading';
       if (expected && !isLoading) expected.text = say('Customer availability could not be checked');
       field.setAttribute('aria-busy', String(isLoading));
-      // A line that comes and goes would move what stands below it.
-      status.className = isLoading ? 'sr-only' : 'muted';
       tell(status, isLoading ? 'Loading customers…' : 'Customers unavailable; retry above.');
     },
     check() {

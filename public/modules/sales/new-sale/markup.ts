@@ -97,7 +97,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
   return html`<div class="f"><label for="saleCustomer">${inMarkup('Customer')}</label>
       <div data-customer-search hidden>${safeHtml(narrowingField('saleCustomer', 'Customer: Search…'))}</div>
       <select id="saleCustomer" name="customer" disabled aria-busy="true"><option value="" data-i18n="Walk-in customer">Walk-in customer</option></select>
-      <small id="saleCustomerStatus" class="sr-only" role="status">${inMarkup('Loading customers…')}</small>
+      <small id="saleCustomerStatus" class="muted" role="status">${inMarkup('Loading customers…')}</small>
     </div>
     ${safeHtml(place)}
     <div class="fields">
