@@ -36,16 +36,14 @@ type FormOf = (command: OfflineCommand) => (() => void) | undefined;
 
 /**
  * Adds the list "Changes made offline": what waits, what the server refused and why, what it confirmed. It shows only
- * while there is any of these kinds (of any kind without them), and ends with `signal`, or at the first news after it left the page.
+ * while there is any of these kinds (of any kind without them), and ends with `signal`.
  */
 export function mountOfflineCommands(
   host: Element,
-  { kinds = [], open, signal }: { kinds?: readonly string[]; open?: FormOf; signal?: AbortSignal } = {},
+  { kinds = [], open, signal }: { kinds?: readonly string[]; open?: FormOf; signal: AbortSignal },
 ): OfflineCommandsPanel {
   const { network } = browserPlatform();
   const panel = element('section', { class: 'card offline-changes', 'data-offline-commands': '', hidden: '' });
-  const mounted = new AbortController();
-  signal?.addEventListener('abort', () => mounted.abort());
   let shown: readonly OfflineCommand[] = [];
   let markup = '';
   let drawing: Promise<void> | null = null;
@@ -68,7 +66,7 @@ export function mountOfflineCommands(
   async function drawUntilCurrent(): Promise<void> {
     while (isOutdated) {
       isOutdated = false;
-      if (!panel.isConnected) return mounted.abort();
+      if (signal.aborted) return;
       try {
         const own = await listOfflineCommands();
         shown = own.filter(({ kind }) => kinds.length === 0 || kinds.includes(kind));
@@ -114,7 +112,7 @@ export function mountOfflineCommands(
     const button = target instanceof Element && target.closest('button');
     if (button) void press(button);
   });
-  for (const event of REDRAWN_BY) listen(window, event, () => void refresh(), mounted);
+  for (const event of REDRAWN_BY) listen(window, event, () => void refresh(), { signal });
   host.append(panel);
   void refresh();
   return { refresh };

@@ -38,7 +38,7 @@ async function mountPanel(page: Page) {
   await page.evaluate(() => {
     ZarlenOpeningBooks?.go?.('returns');
     const host = document.querySelector('#p-returns');
-    if (host) globalThis.screens.mountOfflineCommands(host);
+    if (host) globalThis.screens.mountOfflineCommands(host, { signal: new AbortController().signal });
   });
 }
 

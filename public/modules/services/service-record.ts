@@ -62,15 +62,15 @@ export async function showServiceRecord(page: Page, id: string, booking: boolean
 
   /** What is shown was read before the connection went. */
   function showConnection(): void {
-    const isAway = isOffline();
+    const isOff = isOffline();
     tell(
       part(el, '[data-connection]'),
-      isAway
+      isOff
         ? 'Offline: this is the last loaded server record. Reconnect and reopen before changing it.'
         : 'This is how it stands on the server. Open it again before you change more.',
     );
     const button = el.querySelector<HTMLButtonElement>('[data-act=next]');
-    if (button) button.disabled = isAway;
+    if (button) button.disabled = isOff;
   }
 
   const { signal } = dialog;
