@@ -43,8 +43,10 @@ function refuseFrom(place: PersonsPlace, shell: Shell, phrase: Phrase): false {
   return false;
 }
 
-export const refusePosting = (shell: Shell, reason: string, place = personsPlace()): false =>
-  refuseFrom(place, shell, ['Sale was not posted: {reason}', { reason }]);
+const notPosted = (reason: string): Phrase => ['Sale was not posted: {reason}', { reason }];
+
+export const refusePosting = (shell: Shell, reason: string): false =>
+  refuseFrom(personsPlace(), shell, notPosted(reason));
 
 /** `pressedAt`: where the person was when they pressed. A press may wait, and they type the cash meanwhile. */
 export function createSaleChecks(shell: Shell, pressedAt: () => PersonsPlace): SaleChecks {
@@ -101,9 +103,9 @@ export function createSaleChecks(shell: Shell, pressedAt: () => PersonsPlace): S
 
   function isAllowed(quote: Quote): boolean {
     const refusal = shell.counterSaleRefusal(quote);
-    if (refusal) return refusePosting(shell, say(refusal), pressedAt());
+    if (refusal) return refuse(notPosted(say(refusal)));
     const isKnown = bill.cart.every(({ c }) => isOnServer(shell.item(c)));
-    return isKnown || refusePosting(shell, shell.saleRefusalText('product-not-yet-on-server'), pressedAt());
+    return isKnown || refuse(notPosted(shell.saleRefusalText('product-not-yet-on-server')));
   }
 
   function mayBePostedToday(): boolean {
