@@ -5,7 +5,7 @@ import { inPlaceOf } from '../files/shell-csv.ts';
 /** Who owes whom: other programs say so behind the amount, in a column beside it, or by a column for each side. */
 
 export const BALANCE = 'opening_balance';
-const OTHERS = ['code', 'name', 'phone'];
+const OTHERS = ['code', 'name', 'phone', 'sub_classification'];
 const MARKS: Readonly<Record<Side, string>> = { debit: 'Dr', credit: 'Cr' };
 const MARK = /(?<!\p{L})(?:(dr|debit)|cr|credit)(?!\p{L})\.?/iu;
 

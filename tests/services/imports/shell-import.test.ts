@@ -186,7 +186,11 @@ describe('who owes whom is read as the list says it', () => {
     ['suppliers', 'Particulars,Name,Debit,Credit\nx,Ali,1000,\nx,Noor,,500', [-100_000, 50_000]],
     ['customers', 'Party,Receivable Balance,Payable Balance\nAli,1000,0\nNoor,0,500', [100_000, -50_000]],
     ['customers', 'Party,Class,Balance\nAli,A,1000\nNoor,C,-500', [100_000, -50_000]],
-    ['accounts', 'Books of Ali\nCode,Account name,Type,Balance\n1015,Till,Asset,1000 Cr\nTotal,,,1000', [-100_000]],
+    [
+      'accounts',
+      'Books\nCode,Account name,Type,Sub type,Balance\n1015,Shop,Asset,Deposit,1000\n1016,Bank,Asset,,500 Cr\nTotal,,,,500',
+      [100_000, -50_000],
+    ],
   ])('%s: %s', async (kind, file, owed) => {
     const sent = answerImports(`/import/${kind}`);
     await shell.importCSV(kind, file);
