@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { type Fields, isIdentityText, must, recordOf } from '../services/answers/answer-reading.ts';
@@ -65,8 +66,9 @@ export function choicesOf(page: Reads, kind: keyof typeof PATHS, location?: stri
 
 /** The account that "Cash" or "Bank" means in a form that names no other. */
 export function usualSource(accounts: readonly Choice[], method: 'cash' | 'bank'): Choice | undefined {
-  const code = method === 'cash' ? '1000' : '1010';
-  const isKept = ({ is_usual, code: own }: Choice) => is_usual === true && (own === '1000') === (method === 'cash');
+  const code = method === 'cash' ? AccountCode.Cash : AccountCode.Bank;
+  const isKept = ({ is_usual, code: own }: Choice) =>
+    is_usual === true && (own === AccountCode.Cash) === (method === 'cash');
   // A list that an earlier release has kept for offline use has no `is_usual`: then it is the account of the chart.
   return accounts.find(isKept) ?? accounts.find((account) => account.code === code);
 }

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import type { BookAdapter } from '../../packages/database/open-book.ts';
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { publish } from './publish.ts';
@@ -105,7 +106,7 @@ export const accountingIntegrity: AccountingIntegrity = {
         `SELECT SUM(l.debit_minor - l.credit_minor) AS balance FROM journal_lines l
          JOIN journal_entries e ON e.id = l.journal_entry_id AND e.tenant_id = ?
          JOIN chart_of_accounts a ON a.id = l.account_id AND a.tenant_id = ?
-         WHERE a.code = '9999' OR a.name LIKE '%suspense%'`,
+         WHERE a.code = '${AccountCode.Suspense}' OR a.name LIKE '%suspense%'`,
       )
       .get(tenantId, tenantId);
     const open = db

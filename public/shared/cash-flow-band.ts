@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { FIXED_ASSETS, isLoanAccount } from './account-classes.ts';
 
 /** The three parts of a cash-flow statement. */
@@ -21,7 +22,13 @@ export function cashFlowBand(account: FlowAccount, groupOf?: GroupOf): CashFlowB
   const kind = String(account.type).toLowerCase();
   const code = String(account.code);
   const name = String(account.name);
-  if (account.control === true || code === '1100' || code === '2000' || TRADE_CONTROL.test(name)) return undefined;
+  if (
+    account.control === true ||
+    code === AccountCode.AccountsReceivable ||
+    code === AccountCode.AccountsPayable ||
+    TRADE_CONTROL.test(name)
+  )
+    return undefined;
   if (kind === 'equity') return 'Financing';
   // Older accounts have no group for their purpose: their name tells.
   const group = groupOf?.(code);

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { cashFlowSources } from '../../packages/database/offline/post-entry.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum } from '../../packages/shared/decimal.ts';
@@ -5,7 +6,7 @@ import type { FlowSource, FlowSources } from './cash-flow.ts';
 import { cashFlowBand, type FlowAccount } from './cash-flow-band.ts';
 
 /** The accounts for advances. An advance has the purpose of the documents to which it is applied. */
-const ADVANCES = ['1160', '2170'];
+const ADVANCES: readonly string[] = [AccountCode.SupplierAdvances, AccountCode.CustomerAdvances];
 
 export const accountOf = ({ code, name, type }: SqlRow): FlowAccount => ({
   code: String(code),

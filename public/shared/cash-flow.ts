@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../packages/shared/exact-text.ts';
@@ -119,7 +120,7 @@ type BandOf = (account: FlowAccount) => CashFlowBand | undefined;
 
 const CLASSIFICATION_REQUIRED = 'CASH_FLOW_CLASSIFICATION_REQUIRED';
 const SOURCE_INVALID = 'CASH_FLOW_SOURCE_INVALID';
-const CASH_CODES = ['1000', '1010'];
+const CASH_CODES = [AccountCode.Cash, AccountCode.Bank];
 
 /** A journal as far as the period holds it. */
 interface Entry {

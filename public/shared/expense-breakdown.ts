@@ -1,4 +1,4 @@
-import { isOtherIncome } from '../../packages/accounting-core/chart.ts';
+import { AccountCode, isOtherIncome } from '../../packages/accounting-core/chart.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 
 export type ExpenseBand = 'cogs' | 'operating' | 'other';
@@ -48,13 +48,12 @@ export interface PostedAccount {
   readonly net: bigint;
 }
 
-const COST_OF_SALES = '5000';
 /** Other expenses, and the suspense account. */
-const OTHER = ['6900', '9999'];
+const OTHER: readonly string[] = [AccountCode.OtherExpenses, AccountCode.Suspense];
 
 /** Whether an expense account is part of what the sold goods cost. `group`: its group in the chart. */
 export const isCostOfSales = ({ code, group }: { readonly code: string; readonly group: unknown }): boolean =>
-  code === COST_OF_SALES || group === 'Cost of Sales';
+  code === AccountCode.CostOfGoodsSold || group === 'Cost of Sales';
 
 /** `groupOf`: the group of an account in the chart, by its code. */
 export function expensesOf(

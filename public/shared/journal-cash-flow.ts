@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { isBroughtIn } from '../../packages/database/brought-in.ts';
 import type { DeviceIdentity } from '../../packages/database/open-book.ts';
 import type { AgeingContext } from '../../packages/database/reads/ageing-context.ts';
@@ -39,7 +40,7 @@ interface Book {
 
 const BEGINNING = '0000-01-01';
 const END = '9999-12-31';
-const CASH_CODES = ['1000', '1010'];
+const CASH_CODES = [AccountCode.Cash, AccountCode.Bank];
 const MAX_DAYS = 31;
 /** Marks the half of an entry in which cash went out. */
 const PAID = ' paid';
@@ -312,8 +313,9 @@ const OPENING_CASH = `
  */
 const CASH_ACCOUNTS = `
   SELECT a.code FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
-  WHERE a.tenant_id = ?1 AND a.is_control = 0 AND (p.code IN ('1000', '1010')
-    OR lower(a.type) = 'asset' AND a.code NOT IN ('1000', '1010', '1100', '1300') AND EXISTS (
+  WHERE a.tenant_id = ?1 AND a.is_control = 0 AND (p.code IN ('${AccountCode.Cash}', '${AccountCode.Bank}')
+    OR lower(a.type) = 'asset' AND a.code NOT IN ('${AccountCode.Cash}', '${AccountCode.Bank}',
+      '${AccountCode.AccountsReceivable}', '${AccountCode.TaxReceivable}') AND EXISTS (
       SELECT 1 FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.journal_entry_id
       WHERE l.account_id = a.id AND e.source_type = 'payment' AND e.state <> 'superseded' AND e.entry_date <= ?2))`;
 

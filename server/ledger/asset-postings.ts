@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { insert } from '../../packages/database/insert.ts';
 import { monthDays } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
@@ -90,7 +91,7 @@ export function disposeAsset(call: Call, id: string, { date, proceedsMinor, paid
             ...received,
             { account: String(asset.accumulated_depreciation_account_id), debit: accumulated },
             { account: String(asset.asset_account_id), credit: cost },
-            { account: '4950', debit: Math.max(-gain, 0), credit: Math.max(gain, 0) },
+            { account: AccountCode.AssetDisposal, debit: Math.max(-gain, 0), credit: Math.max(gain, 0) },
           ],
         });
   editMaster(call, 'fixed_asset', id, { status: 'disposed', disposed_date: date, disposal_entry_id: entry });

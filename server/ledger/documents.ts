@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
 import { refuseRepayment, refuseStock } from '../../packages/database/offline/journal.ts';
@@ -119,16 +120,14 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   }
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
-  refuseStock(accounts, accountByCode(call, STOCK));
-  const advances = accountByCode(call, '1150');
+  refuseStock(accounts, accountByCode(call, AccountCode.Inventory));
+  const advances = accountByCode(call, AccountCode.EmployeeAdvances);
   refuseRepayment(
     call.book,
     entry.lines.reduce((sum, { credit = 0 }, at) => sum + (accounts[at] === advances ? Number(credit) : 0), 0),
   );
   return { id: postJournalEntry(call, entry), replayed: false };
 }
-
-const STOCK = '1200';
 
 const TABLES = {
   sale: 'sales',

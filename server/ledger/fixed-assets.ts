@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
 import type { FixedAssetRow } from '../../public/modules/ledger/asset-rows.ts';
@@ -54,9 +55,10 @@ export function registerAsset(call: LedgerCall, id: string, asset: NewAsset): vo
     useful_life_months: asset.lifeMonths,
     currency: tenant.currency,
     asset_account_id:
-      (acquisitionEntryId && accountOfCost(call, acquisitionEntryId, asset.costMinor)) || account('1500'),
-    accumulated_depreciation_account_id: account('1590'),
-    depreciation_expense_account_id: account('6400'),
+      (acquisitionEntryId && accountOfCost(call, acquisitionEntryId, asset.costMinor)) ||
+      account(AccountCode.FixedAssets),
+    accumulated_depreciation_account_id: account(AccountCode.AccumulatedDepreciation),
+    depreciation_expense_account_id: account(AccountCode.DepreciationExpense),
     acquisition_entry_id: acquisitionEntryId,
   });
 }

@@ -1,4 +1,5 @@
 import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { exactToNumber, qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { percentUnits } from '../../packages/shared/exact-text.ts';
@@ -93,8 +94,20 @@ interface StoredLine {
 
 /** What differs between what customers owe and what the business owes. */
 const SIDES = {
-  invoice: { party: 'customer', prefix: 'SINV', posted: 'sent', control: '1100', account: 'Income' },
-  bill: { party: 'supplier', prefix: 'SBILL', posted: 'received', control: '2000', account: 'Expense' },
+  invoice: {
+    party: 'customer',
+    prefix: 'SINV',
+    posted: 'sent',
+    control: AccountCode.AccountsReceivable,
+    account: 'Income',
+  },
+  bill: {
+    party: 'supplier',
+    prefix: 'SBILL',
+    posted: 'received',
+    control: AccountCode.AccountsPayable,
+    account: 'Expense',
+  },
 } as const;
 
 /** Saves a draft, under the next number unless it brings its own. Nothing is posted yet. */
@@ -267,7 +280,7 @@ function checkRates(call: LedgerCall, { number, date, content }: OwnDocument<Tra
 /** Tax that can't be claimed back is part of what the thing cost. */
 const costOf = ({ account_id, net_minor, tax_minor, claimed_minor = 0 }: StoredLine): NewLine[] => [
   { account: account_id, debit: net_minor + tax_minor - claimed_minor },
-  { account: '1300', debit: claimed_minor },
+  { account: AccountCode.TaxReceivable, debit: claimed_minor },
 ];
 
 function taxAccount(call: LedgerCall, code: string): string {
@@ -275,7 +288,7 @@ function taxAccount(call: LedgerCall, code: string): string {
     call.tenant.id,
     code,
   ]);
-  return row?.id ? String(row.id) : accountByCode(call, '2100');
+  return row?.id ? String(row.id) : accountByCode(call, AccountCode.TaxPayable);
 }
 
 /** Takes a posted document back, while nothing is paid on it. */

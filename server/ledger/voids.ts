@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { insert } from '../../packages/database/insert.ts';
 import { exactToNumber } from '../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
@@ -95,7 +96,7 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   const posted = book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
   const common = {
     date,
-    other: '5000',
+    other: AccountCode.CostOfGoodsSold,
     ...(posted && { reference: String(posted.reference) }),
     source: { type: 'stock_cost', id },
   };

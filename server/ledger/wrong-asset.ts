@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import type { ReversalTerms } from './accounts/journal.ts';
@@ -24,7 +25,8 @@ export function disposeOfAnother(
   // Beside what it brought, a disposal debits only what was written off of the asset, and a loss.
   const received = call.book.get(
     `SELECT l.account_id, l.debit_minor FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-     WHERE l.journal_entry_id = ? AND l.debit_minor > 0 AND a.code NOT IN ('1590', '4950')`,
+     WHERE l.journal_entry_id = ? AND l.debit_minor > 0
+       AND a.code NOT IN ('${AccountCode.AccumulatedDepreciation}', '${AccountCode.AssetDisposal}')`,
     [String(id)],
   );
   disposeAsset(call, assetId, {

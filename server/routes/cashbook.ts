@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../public/shared/entry-notes.ts';
 import { recordChange } from '../business/audit.ts';
@@ -64,7 +65,7 @@ export default defineRoutes(
         { account: source, credit: size },
       ],
       [
-        { account: '6350', debit: charge },
+        { account: AccountCode.BankCharges, debit: charge },
         { account: source, credit: charge },
       ],
     );

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
@@ -24,7 +25,6 @@ import { askedBefore } from '../ledger/versions.ts';
 
 /** What a business brings into its new book: balances, and the stock that is there with what it had cost. */
 
-const STOCK = '1200';
 const WRITE_JOURNAL = ['accounting.journals.create', 'accounting.journals.post'];
 
 const line = record({
@@ -70,7 +70,7 @@ export default defineRoutes(
       if (type === 'Income' || type === 'Expense') checkPolicy(call.tenant, call.role, WRITE_JOURNAL);
       needParty(call, account, terms.party_id);
       const debit = priceOf(call, terms.debit ?? '0');
-      const isStock = account === accountByCode(call, STOCK);
+      const isStock = account === accountByCode(call, AccountCode.Inventory);
       const credit = priceOf(call, terms.credit ?? '0');
       if (isStock && (stockValue(call, terms) !== debit || credit !== 0)) {
         refuse(422, 'STOCK_VALUE', 'Name the items of the opening stock; their cost must be its value.');
@@ -121,13 +121,18 @@ export default defineRoutes(
   // Once everything is brought in, what balanced it is what the owner has put into the business.
   post('/opening-balances/transfer-to-capital', { body: record({ id }) }, (call) => {
     const { id: entryId } = call.body;
-    if (askedBefore(call, entryId, { transfer: OPENING_EQUITY })) return { id: entryId, replayed: true };
+    if (askedBefore(call, entryId, { transfer: AccountCode.OpeningBalanceEquity }))
+      return { id: entryId, replayed: true };
     const capital = capitalAccount(call);
     if (!capital)
-      refuse(409, 'ACCOUNT_MISSING', ['This chart has no {code} Owner Capital account.', { code: CAPITAL }]);
+      refuse(409, 'ACCOUNT_MISSING', [
+        'This chart has no {code} Owner Capital account.',
+        { code: AccountCode.OwnerCapital },
+      ]);
     const balance = openingEquity(call);
     if (balance === 0n) refuse(409, 'NOTHING_TO_MOVE', 'Opening Balance Equity is zero. Nothing to move.');
-    const [debited, credited] = balance > 0n ? [OPENING_EQUITY, capital] : [capital, OPENING_EQUITY];
+    const [debited, credited] =
+      balance > 0n ? [AccountCode.OpeningBalanceEquity, capital] : [capital, AccountCode.OpeningBalanceEquity];
     const size = balance < 0n ? -balance : balance;
     postJournalEntry(call, {
       id: entryId,
@@ -146,12 +151,11 @@ export default defineRoutes(
 type Line = typeof line extends Reader<infer T> ? T : never;
 type OpeningCall = Call & { readonly body: ReturnType<typeof opening> };
 
-const OPENING_EQUITY = '3900';
-const CAPITAL = '3000';
-
 /** What balances all that was brought in and wasn't moved yet; above zero where the business owns more than it owes. */
 function openingEquity(call: LedgerCall): bigint {
-  const sums = accountSums(call, { to: call.today }).find(({ account }) => account.code === OPENING_EQUITY);
+  const sums = accountSums(call, { to: call.today }).find(
+    ({ account }) => account.code === AccountCode.OpeningBalanceEquity,
+  );
   return sums ? sums.credit - sums.debit : 0n;
 }
 
@@ -168,7 +172,7 @@ const lastOpening = ({ book, tenant, today }: LedgerCall): string =>
 function capitalAccount({ book, tenant }: LedgerCall): string | undefined {
   const row = book.get(
     "SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND type = 'Equity' AND active = 1 AND sync_state <> 'deleted'",
-    [tenant.id, CAPITAL],
+    [tenant.id, AccountCode.OwnerCapital],
   );
   return row && String(row.id);
 }
@@ -185,10 +189,10 @@ function refuseRepeated(call: Call, lines: readonly Line[]): void {
   if (!isInstructed && !lines.some(({ account_code }) => account_code)) return;
   const openings = postedOpenings(call);
   // Stock comes in by its goods, a few at a time.
-  const others = [OPENING_EQUITY, STOCK].map((code) => accountByCode(call, code));
+  const others = [AccountCode.OpeningBalanceEquity, AccountCode.Inventory].map((code) => accountByCode(call, code));
   const isPosted = (terms: Line) =>
     (terms.account_code
-      ? terms.account_code !== OPENING_EQUITY
+      ? terms.account_code !== AccountCode.OpeningBalanceEquity
       : isInstructed && !others.includes(accountOf(call, terms))) &&
     openings.get(terms.party_id ?? accountOf(call, terms));
   const repeated = lines.flatMap((terms, at) => (isPosted(terms) ? [at] : []));

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
@@ -15,7 +16,6 @@ import {
   postRun,
   readRun,
   reverseRun,
-  SALARIES,
 } from '../ledger/payroll/runs.ts';
 import {
   addBatch,
@@ -76,7 +76,7 @@ export default defineRoutes(
   get('/payroll/settings', (call) => ({
     enabled: true,
     pay_frequency: 'monthly',
-    payroll_expense_account_id: accountByCode(call, SALARIES),
+    payroll_expense_account_id: accountByCode(call, AccountCode.SalariesExpense),
     tax_held_minor: String(heldTax(call)),
   })),
   post('/payroll/enable', () => ({ enabled: true })),

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { insert } from '../../packages/database/insert.ts';
 import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
@@ -60,7 +61,7 @@ export default defineRoutes(
       }
       // What nobody may post by hand could never be posted when it is due.
       for (const account of [debit, credit]) needParty(call, account, undefined);
-      checkManualAccounts([debit, credit], accountByCode(call, '1200'));
+      checkManualAccounts([debit, credit], accountByCode(call, AccountCode.Inventory));
       insert(book, 'server_recurring', {
         id: scheduleId,
         title: title.trim(),

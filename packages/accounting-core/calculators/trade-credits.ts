@@ -1,5 +1,6 @@
 import { CodedError } from '../../shared/coded-error.ts';
 import { sum } from '../../shared/decimal.ts';
+import { AccountCode } from '../chart.ts';
 
 export interface BalanceSheetAccount {
   id: string;
@@ -29,9 +30,16 @@ export function reclassifyTradeCredits(
   positions: PartyPositions,
 ): void {
   const families = [
-    { root: '1100', type: 'Asset', own: assets, other: liabilities, sign: 1n, name: 'Customer credits / advances' },
     {
-      root: '2000',
+      root: AccountCode.AccountsReceivable,
+      type: 'Asset',
+      own: assets,
+      other: liabilities,
+      sign: 1n,
+      name: 'Customer credits / advances',
+    },
+    {
+      root: AccountCode.AccountsPayable,
       type: 'Liability',
       own: liabilities,
       other: assets,

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 
 /** An account of the chart, as far as writers test it. */
@@ -49,14 +50,11 @@ export const idOfNamed = (
   { id, code }: { id: string | null | undefined; code: string },
 ): string | undefined => ((id && readAccount(db, tenantId, { id })) || readAccount(db, tenantId, { code }))?.id;
 
-const RENT = '6000';
-const OTHER_EXPENSES = '6900';
-
 /** The code of the account for an expense that names nothing but its category. */
 export function codeOfCategory(db: SqliteLike, tenantId: string, category: string | null | undefined): string {
-  if (category?.trim().toLowerCase() !== 'rent') return OTHER_EXPENSES;
-  const rent = readAccount(db, tenantId, { code: RENT });
-  return rent?.isActive && rent.type === 'expense' ? RENT : OTHER_EXPENSES;
+  if (category?.trim().toLowerCase() !== 'rent') return AccountCode.OtherExpenses;
+  const rent = readAccount(db, tenantId, { code: AccountCode.Rent });
+  return rent?.isActive && rent.type === 'expense' ? AccountCode.Rent : AccountCode.OtherExpenses;
 }
 
 /** True for the accounts of these codes and for those directly under them. */

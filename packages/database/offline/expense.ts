@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
@@ -25,8 +26,6 @@ export interface OfflineExpense {
   currency?: string | null | undefined;
 }
 
-const OTHER_EXPENSES = '6900';
-
 /** Records on this device what was spent from the cash in hand or the bank. */
 export function offlineExpense(local: LocalBook, expense: OfflineExpense): OutboxOperation {
   return writeOfflineExpense(devicePosting(local), expense);
@@ -50,7 +49,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
   const number = book.numberFor('EXP', id);
   const signed = book.sign();
   const { tenantId } = book.identity;
-  const code = terms.expense_account_code ?? OTHER_EXPENSES;
+  const code = terms.expense_account_code ?? AccountCode.OtherExpenses;
   const accountId = idOfNamed(book.raw(), tenantId, { id: expense.expenseAccountId, code });
   const method = terms.payment_method === 'bank' ? 'bank' : 'cash';
   const paidFrom = usualAccount(book, method, expense.cashAccountId);

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { localAccountBalanceByCode } from '../reads/balances.ts';
@@ -28,11 +29,8 @@ export interface JournalLine {
   memo?: string | null | undefined;
 }
 
-const STOCK = '1200';
-const ADVANCES = '1150';
-
 /** Refuses a manual entry on the stock account. `stock` is its code, or its id where `accounts` are ids. */
-export function refuseStock(accounts: readonly string[], stock = STOCK): void {
+export function refuseStock(accounts: readonly string[], stock: string = AccountCode.Inventory): void {
   if (!accounts.includes(stock)) return;
   throw new OutboxError(
     'STOCK_VALUE',
@@ -48,14 +46,14 @@ export function refuseStock(accounts: readonly string[], stock = STOCK): void {
 export function refuseRepayment(db: SqliteLike, credited: number): void {
   if (credited === 0) return;
   const isLent = db.get("SELECT 1 FROM journal_entries WHERE source_type = 'employee_advance' LIMIT 1");
-  if (!isLent || (localAccountBalanceByCode(db, ADVANCES) ?? 0) <= 0) return;
+  if (!isLent || (localAccountBalanceByCode(db, AccountCode.EmployeeAdvances) ?? 0) <= 0) return;
   const byHand = db.get(
     `SELECT SUM(l.debit_minor - l.credit_minor) AS lent FROM accounts a CROSS JOIN journal_lines l ON l.account_id = a.id
      CROSS JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
      LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
      WHERE a.code = ? AND COALESCE(o.source_type, e.source_type, '') NOT IN
        ('employee_advance', 'employee_advance_repayment', 'employee_advance_write_off', 'payroll_run')`,
-    [ADVANCES],
+    [AccountCode.EmployeeAdvances],
   );
   if (Number(byHand?.lent) >= credited) return;
   throw new OutboxError(
@@ -68,7 +66,7 @@ export function refuseRepayment(db: SqliteLike, credited: number): void {
  * Refuses a manual entry on the stock account, or on a single account. Only for entries without customers or suppliers: with
  * them, a debt may move from one to another on the same account.
  */
-export function checkManualAccounts(accounts: readonly string[], stock = STOCK): void {
+export function checkManualAccounts(accounts: readonly string[], stock: string = AccountCode.Inventory): void {
   refuseStock(accounts, stock);
   if (new Set(accounts).size < 2) {
     throw new OutboxError('ONE_ACCOUNT', 'An entry moves an amount between two accounts at least.');
@@ -99,7 +97,7 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
   refuseStock(lines.map((line) => line.account_code));
   refuseRepayment(
     book.raw(),
-    lines.reduce((sum, line) => sum + (line.account_code === ADVANCES ? line.credit_minor : 0), 0),
+    lines.reduce((sum, line) => sum + (line.account_code === AccountCode.EmployeeAdvances ? line.credit_minor : 0), 0),
   );
 
   const reference = journal.reference || book.numberFor('JV', id);

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { isBroughtIn } from '../brought-in.ts';
 import { insert } from '../insert.ts';
@@ -117,7 +118,7 @@ export function inTurn<Document extends { readonly date: string }>(
      FROM (SELECT (l.debit_minor - l.credit_minor) * ?1 AS net, ${isBroughtIn('e')} AS is_opening, e.entry_date
        FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
        WHERE l.party_id = ?2 AND +l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?3 AND code = ?4))`,
-    [isCustomer ? 1 : -1, partyId, tenantId, isCustomer ? '1100' : '2000'],
+    [isCustomer ? 1 : -1, partyId, tenantId, isCustomer ? AccountCode.AccountsReceivable : AccountCode.AccountsPayable],
   );
   const outstandingMinor = Math.min(Number(sums?.opening ?? 0), Number(sums?.balance ?? 0) - documentsMinor);
   if (outstandingMinor <= 0) return [...documents];

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, MutationSpec, OutboxOperation } from '../open-book.ts';
@@ -49,12 +50,12 @@ const MAX_REFERENCE = 200;
 const DIRECTIONS = {
   receipt: {
     partyType: 'customer',
-    control: '1100',
+    control: AccountCode.AccountsReceivable,
     numberPrefix: 'RCP',
   },
   disbursement: {
     partyType: 'supplier',
-    control: '2000',
+    control: AccountCode.AccountsPayable,
     numberPrefix: 'PAY',
   },
 } as const;
@@ -207,7 +208,7 @@ function holdsMoney(book: Book, accountId: string): boolean {
   const { tenantId } = book.identity;
   const account = readAccount(book.raw(), tenantId, { id: accountId });
   if (!account?.isActive || account.isControl || account.type !== 'asset') return false;
-  if (isUnder(account, '1000', '1010')) return true;
+  if (isUnder(account, AccountCode.Cash, AccountCode.Bank)) return true;
   const known = book.raw().get(
     `SELECT 1 FROM journal_aging_context c, json_each(c.context, '$.cash_flow_sources.cashAccountCodes') code
      WHERE c.tenant_id = ? AND code.value = ? LIMIT 1`,

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { LARGEST_AMOUNT } from '../../shared/largest-amount.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
@@ -124,7 +125,8 @@ export function recordLocalCashFlow(db: SqliteLike, tenantId: string, entry: Pro
     ]);
     if (!account) throw new OutboxError('BAD_PAYMENT_SOURCE', 'Payment account unavailable');
     const code = String(account.code);
-    if (code === '1100' || code === '2000') controlAmounts[code] = String((debitMinor ?? 0) + (creditMinor ?? 0));
+    if (code === AccountCode.AccountsReceivable || code === AccountCode.AccountsPayable)
+      controlAmounts[code] = String((debitMinor ?? 0) + (creditMinor ?? 0));
     // Other control accounts hold what was paid in advance, not cash.
     else if (account.is_control !== 1) cashAccountCodes.push(code);
   }
@@ -181,7 +183,8 @@ function documentEntry(
     `SELECT a.code, a.type, a.name, CAST(${weight} AS TEXT) AS weight
      FROM journal_lines l JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
      WHERE l.journal_entry_id = ? AND l.tenant_id = ?
-       AND a.code NOT IN ('1000', '1010', '1100', '2000') AND l.debit_minor <> l.credit_minor
+       AND a.code NOT IN ('${AccountCode.Cash}', '${AccountCode.Bank}',
+         '${AccountCode.AccountsReceivable}', '${AccountCode.AccountsPayable}') AND l.debit_minor <> l.credit_minor
      ORDER BY l.line_no`,
     [entry.id ?? null, tenantId],
   );

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
@@ -81,7 +82,11 @@ export function insertPurchase(book: Posting, db: SqliteLike, plan: PurchasePlan
 export function postPurchaseEntry(book: Posting, db: SqliteLike, plan: PurchasePlan): void {
   const { supplierId, recoverableTaxMinor } = plan;
   const account = (code: string) => accountByCode(db, book.identity.tenantId, code);
-  const owed = { accountId: account(supplierId ? '2000' : '1000'), partyId: supplierId, creditMinor: plan.totalMinor };
+  const owed = {
+    accountId: account(supplierId ? AccountCode.AccountsPayable : AccountCode.Cash),
+    partyId: supplierId,
+    creditMinor: plan.totalMinor,
+  };
   postEntry(book, db, {
     id: uuidv7(),
     entryDate: plan.date,
@@ -90,8 +95,10 @@ export function postPurchaseEntry(book: Posting, db: SqliteLike, plan: PurchaseP
     sourceId: plan.id,
     currency: plan.currency,
     lines: [
-      { accountId: account('1200'), debitMinor: plan.acquisitionMinor },
-      ...(recoverableTaxMinor > 0 ? [{ accountId: account('1300'), debitMinor: recoverableTaxMinor }] : []),
+      { accountId: account(AccountCode.Inventory), debitMinor: plan.acquisitionMinor },
+      ...(recoverableTaxMinor > 0
+        ? [{ accountId: account(AccountCode.TaxReceivable), debitMinor: recoverableTaxMinor }]
+        : []),
       owed,
     ],
   });

@@ -1,4 +1,5 @@
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../accounting-core/calculators/exact-units.ts';
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { OutboxError } from '../outbox-error.ts';
@@ -82,7 +83,7 @@ export function planServices(
       );
     }
     const revenueAccountId =
-      terms.revenueAccountId || service.revenue_account_id || accountByCode(db, tenantId, '4000');
+      terms.revenueAccountId || service.revenue_account_id || accountByCode(db, tenantId, AccountCode.SalesRevenue);
     const account = readAccount(db, tenantId, { id: revenueAccountId });
     if (!account?.isActive || account.type !== 'income' || account.currency !== currency) {
       throw new OutboxError(

@@ -1,4 +1,5 @@
 import { allocateProportionalMinor } from '../../accounting-core/calculators/allocation.ts';
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
@@ -110,7 +111,7 @@ export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): 
       lines: [
         {
           accountId: terms.customerId
-            ? account('1100')
+            ? account(AccountCode.AccountsReceivable)
             : (plan.paidInto?.id ?? account(MONEY_HEADS[terms.paymentMethod ?? 'cash'])),
           partyId: terms.customerId || null,
           debitMinor: plan.totalMinor,
@@ -128,8 +129,8 @@ export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): 
     memo: book.provisional ? 'Provisional cost of goods sold — recomputed on sync' : 'Cost of goods sold',
     sourceType: 'sale_cogs',
     lines: [
-      { accountId: account('5000'), debitMinor: costMinor },
-      { accountId: account('1200'), creditMinor: costMinor },
+      { accountId: account(AccountCode.CostOfGoodsSold), debitMinor: costMinor },
+      { accountId: account(AccountCode.Inventory), creditMinor: costMinor },
     ],
   });
 }
@@ -147,7 +148,7 @@ function revenueByAccount(
   const shares = allocateProportionalMinor(BigInt(subtotalMinor) - BigInt(discountMinor), weights);
   const ofProducts = shares.slice(0, products.length).reduce((total, share) => total + share, 0n);
   const revenue: ByAccount = new Map();
-  if (ofProducts > 0n) add(revenue, account('4000'), ofProducts);
+  if (ofProducts > 0n) add(revenue, account(AccountCode.SalesRevenue), ofProducts);
   for (const [at, { revenueAccountId }] of services.entries()) {
     add(revenue, revenueAccountId, shares[products.length + at] ?? 0n);
   }
@@ -175,7 +176,7 @@ function taxByAccount(
       signed.tenant_id,
       code,
     ]);
-    add(byAccount, row?.id ? String(row.id) : account('2100'), amount);
+    add(byAccount, row?.id ? String(row.id) : account(AccountCode.TaxPayable), amount);
   }
   return byAccount;
 }

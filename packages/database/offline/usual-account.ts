@@ -1,8 +1,9 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { type Account, isUnder, readAccount } from './accounts.ts';
 import { accountByCode, type Book, type Posting, toldMainBank } from './posting.ts';
 
 /** The accounts of the chart for cash in hand and the bank; all others that hold money stand under one of them. */
-export const MONEY_HEADS = { cash: '1000', bank: '1010' } as const;
+export const MONEY_HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
 
 type Method = keyof typeof MONEY_HEADS;
 type MoneyBook = Book & Pick<Posting, 'mainBank'>;

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../accounting-core/chart.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
 import { isDigits } from '../../shared/exact-text.ts';
@@ -186,7 +187,7 @@ function readContext({ state, context }: SqlRow): AgeingContext | null {
 }
 
 function isOnControlAccount({ isCustomer }: PartyAccount, line: SqlRow, context: AgeingContext | null): boolean {
-  if (!context) return line.code === (isCustomer ? '1100' : '2000');
+  if (!context) return line.code === (isCustomer ? AccountCode.AccountsReceivable : AccountCode.AccountsPayable);
   return (isCustomer ? context.ar_accounts : context.ap_accounts).includes(String(line.account_id));
 }
 

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
@@ -53,7 +54,7 @@ export async function bankingTxModal(
       const account = accounts.find(({ id }) => id === bank_account_id);
       if (!account) throw new WrongField('bank_account_id', 'Choose the account');
       const isCash = type === 'deposit' || type === 'withdrawal';
-      if (isCash && account.account_code === CASH_LEDGER) {
+      if (isCash && account.account_code === AccountCode.Cash) {
         throw new WrongField(
           'bank_account_id',
           'Choose a bank account: the cash comes from the drawer, or goes there.',
@@ -188,9 +189,6 @@ const TYPES = [
   ['charge', 'Bank charge'],
   ['interest', 'Interest received'],
 ] as const;
-
-/** The account of the chart on the other side of every deposit and withdrawal. */
-const CASH_LEDGER = '1000';
 
 const inBusinessCurrency = (banks: readonly BankAccount[]) =>
   banks.filter(({ currency }) => currency === summaryCurrency());

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
@@ -64,7 +65,9 @@ export async function expModal(
   const { accounts, sources, rates } = lists;
   const open = accounts.filter(isOpen);
   const settled = (method: string) =>
-    method === 'cash' || method === 'bank' ? usualSource(open, method) : open.find(({ code }) => code === '2000');
+    method === 'cash' || method === 'bank'
+      ? usualSource(open, method)
+      : open.find(({ code }) => code === AccountCode.AccountsPayable);
   /** The account that somebody has chosen beside "Cash" or "Bank". */
   const chosenSource = (method: string, id: string) =>
     sources.find((source) => source.id === id && (instruction || source.method === method));

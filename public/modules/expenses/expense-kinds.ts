@@ -1,3 +1,5 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+
 /** What people spend money on, with the colour that stands for it. */
 export const CATEGORIES = [
   ['rent', 'Rent', '#0d6b57'],
@@ -21,12 +23,11 @@ export function categoryOf(key: string): { readonly label: string; readonly colo
 
 /** The accounts that every chart begins with. Their names may have changed since. */
 const OWN_ACCOUNTS: Readonly<Record<string, string>> = {
-  rent: '6000',
-  salaries: '6100',
-  utilities: '6200',
-  transport: '6300',
+  rent: AccountCode.Rent,
+  salaries: AccountCode.SalariesExpense,
+  utilities: AccountCode.Utilities,
+  transport: AccountCode.Transport,
 };
-const OTHER_EXPENSES = '6900';
 
 interface Head {
   readonly name: string;
@@ -36,7 +37,7 @@ interface Head {
 /** The expense account that is called like the category, such as the business's own "Marketing". */
 export const headOf = <One extends Head>(category: string, heads: readonly One[]): One | undefined =>
   heads.find(({ name }) => name.startsWith(categoryOf(category).label)) ??
-  heads.find(({ code }) => code === (OWN_ACCOUNTS[category] ?? OTHER_EXPENSES));
+  heads.find(({ code }) => code === (OWN_ACCOUNTS[category] ?? AccountCode.OtherExpenses));
 
 export const categoryAt = (head: Head | undefined): string =>
   CATEGORIES.find(([, label]) => head?.name.startsWith(label))?.[0] ??

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import { choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import type { Dialog, Page } from '../../components/page.ts';
@@ -85,7 +86,7 @@ export async function prepareBatch(
   dialog: Dialog = page.dialog(),
 ): Promise<void> {
   const [accounts, summary] = await Promise.all([choicesOf(page, 'accounts'), page.get('/payroll/summary')]);
-  const head = accounts.find(({ code }) => code === '1010');
+  const head = accounts.find(({ code }) => code === AccountCode.Bank);
   const bank = usualSource(accounts, 'bank');
   const banks = accounts.filter((one) => one.active !== false && (one === head || (head && one.parent_id === head.id)));
   const runs = readRuns(summary).filter((run) => remaining(run) > 0n);

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { choicesOf, usualSource } from '../../components/choices.ts';
 import type { Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
@@ -5,7 +6,7 @@ import { unlessWithheld } from '../../services/api/unless-off.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 
-const HEADS = { cash: '1000', bank: '1010' } as const;
+const HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
 
 /** Adds to a choice of "Cash" and "Bank" what further tills and bank accounts the business has. */
 export async function offerFurther(place: Place, field: HTMLSelectElement): Promise<void> {

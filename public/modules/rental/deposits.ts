@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { readFiscalPeriod } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
@@ -127,7 +128,7 @@ function openDepositLedger(page: Page, accounts: readonly Choice[], saved: () =>
 }
 
 /** Taxes and accruals have these to themselves. */
-const USED_OTHERWISE = new Set<unknown>(['2100', '2200']);
+const USED_OTHERWISE = new Set<unknown>([AccountCode.TaxPayable, AccountCode.AccruedExpenses]);
 
 /** Production's has a code that a business may have given to deposits. */
 const isForProduction = ({ code, name }: Choice) =>

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -30,7 +31,7 @@ export const installVoiceRecommendations = () =>
 const MOST = 2_000;
 
 /** Cash and bank, and what hangs below them. */
-const MONEY: Readonly<Record<string, 'cash' | 'bank'>> = { '1000': 'cash', '1010': 'bank' };
+const MONEY: Readonly<Record<string, 'cash' | 'bank'>> = { [AccountCode.Cash]: 'cash', [AccountCode.Bank]: 'bank' };
 
 function openBook(): LocalBook {
   const identity = globalThis.ZarlenTenantSession?.context();
@@ -253,7 +254,8 @@ function noteOf({ provisional, clarificationRequired }: VoiceRecommendation, sho
 
 function lineMarkup(entry: VoiceRecommendation, side: 'debit' | 'credit', shown: Phrase): string {
   const account = entry[side];
-  const isParty = entry.party && (account?.code === '1100' || account?.code === '2000');
+  const isParty =
+    entry.party && (account?.code === AccountCode.AccountsReceivable || account?.code === AccountCode.AccountsPayable);
   const name = account ? ownText(account.name) : inMarkup(entry[`${side}Role`]);
   const owner = isParty ? safeHtml(html` — ${ownText(entry.party?.name ?? '')}`) : '';
   const cells = [html`<td>${inMarkup(shown)}</td>`, '<td>—</td>'];

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -38,7 +39,6 @@ declare global {
   var DodevaVhellImportOpeningBalances: ShellFunctionModule<OpeningNeeds, ImportOpeningBalances> | undefined;
 }
 
-const OPENING_EQUITY = '3900';
 const REASON_MS = 8_000;
 const CLOSED = '{period} is closed. Choose a later day for the opening balances, or reopen that period.';
 /** How many reasons fit into one message. */
@@ -166,7 +166,7 @@ function entryLines({ importMoneyText }: OpeningNeeds, lines: readonly OpeningLi
     debit > 0n ? { debit: importMoneyText(debit) } : { credit: importMoneyText(-debit) };
   const own = lines.map(({ debitMinor, ...line }) => ({ ...line, ...side(BigInt(debitMinor)) }));
   if (net === 0n) return own;
-  return [...own, { account_code: OPENING_EQUITY, memo: 'Opening balance import', ...side(-net) }];
+  return [...own, { account_code: AccountCode.OpeningBalanceEquity, memo: 'Opening balance import', ...side(-net) }];
 }
 
 /** The places of the lines whose account or party has its opening balance already. */

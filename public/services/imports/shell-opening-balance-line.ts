@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
@@ -33,7 +34,7 @@ declare global {
     | undefined;
 }
 
-const CONTROLS = { customer: '1100', supplier: '2000' } as const;
+const CONTROLS = { customer: AccountCode.AccountsReceivable, supplier: AccountCode.AccountsPayable } as const;
 type PartyKind = keyof typeof CONTROLS;
 const NOT_YET = 'row {number}: "{name}" isn’t uploaded yet. Sync first, then import';
 

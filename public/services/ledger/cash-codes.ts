@@ -1,7 +1,8 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { BankRegister, ShellBook } from '../../shared/shell-records.ts';
 
 /** Cash in hand and the default account at a bank; the book knows which accounts stand below them. */
-const CASH_ACCOUNT_CODES = ['1000', '1010'];
+const CASH_ACCOUNT_CODES = [AccountCode.Cash, AccountCode.Bank];
 
 /**
  * The accounts that are cash in every statement: those two, the ones that the tills and bank accounts are kept on, and what else
@@ -16,4 +17,4 @@ export function bookCashCodes({ accounts, banks }: Pick<ShellBook, 'accounts' | 
 
 /** The account that a till or an account at a bank is kept on. */
 export const bankHeadCode = ({ c, gl, x }: BankRegister, accounts: ShellBook['accounts']): string =>
-  gl || accounts.find((head) => head.c === x)?.c || (c === 'BNK-CASH' ? '1000' : '1010');
+  gl || accounts.find((head) => head.c === x)?.c || (c === 'BNK-CASH' ? AccountCode.Cash : AccountCode.Bank);

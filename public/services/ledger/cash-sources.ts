@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 
@@ -20,10 +21,11 @@ export const closedCashSources = (): CashSource[] => moneyAccounts('a.active = 0
 function moneyAccounts(which: 'a.active = 1' | 'a.active = 0'): CashSource[] {
   const book = offlineSalesBook();
   const rows = book.raw().all(
-    `SELECT a.id, a.code, a.name, CASE WHEN '1010' IN (a.code, p.code) THEN 'bank' ELSE 'cash' END AS kind
+    `SELECT a.id, a.code, a.name, CASE WHEN '${AccountCode.Bank}' IN (a.code, p.code) THEN 'bank' ELSE 'cash' END AS kind
      FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
      WHERE a.tenant_id = ? AND a.sync_state <> 'deleted' AND ${which} AND a.is_control = 0
-       AND lower(a.type) = 'asset' AND (a.code IN ('1000', '1010') OR p.code IN ('1000', '1010'))
+       AND lower(a.type) = 'asset' AND (a.code IN ('${AccountCode.Cash}', '${AccountCode.Bank}')
+         OR p.code IN ('${AccountCode.Cash}', '${AccountCode.Bank}'))
      ORDER BY a.code`,
     [book.identity.tenantId],
   );

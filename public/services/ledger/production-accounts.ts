@@ -1,3 +1,5 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+
 export interface ProductionAccount {
   readonly key: string;
   readonly label: string;
@@ -16,8 +18,13 @@ export const PRODUCTION_ACCOUNTS: readonly ProductionAccount[] = [
     type: 'Asset',
     name: 'Work in Progress',
   },
-  { key: 'default_inventory_account_id', label: 'Raw material inventory', code: '1200', type: 'Asset' },
-  { key: 'default_finished_goods_account_id', label: 'Finished goods inventory', code: '1200', type: 'Asset' },
+  { key: 'default_inventory_account_id', label: 'Raw material inventory', code: AccountCode.Inventory, type: 'Asset' },
+  {
+    key: 'default_finished_goods_account_id',
+    label: 'Finished goods inventory',
+    code: AccountCode.Inventory,
+    type: 'Asset',
+  },
   {
     key: 'default_labor_payable_account_id',
     label: 'Production wages payable',

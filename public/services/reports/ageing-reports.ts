@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { say } from '../../core/phrases.ts';
 import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 import { accountName } from '../ledger/account-name.ts';
@@ -18,8 +19,12 @@ import {
 /** Who owes what, and since when. Somebody whom the server doesn't know yet has no figures, and then there are no totals. */
 
 const SIDES = {
-  customers: { isCustomer: true, prefix: 'cu:', control: { c: '1100', n: 'Accounts Receivable' } },
-  suppliers: { isCustomer: false, prefix: 'su:', control: { c: '2000', n: 'Accounts Payable' } },
+  customers: {
+    isCustomer: true,
+    prefix: 'cu:',
+    control: { c: AccountCode.AccountsReceivable, n: 'Accounts Receivable' },
+  },
+  suppliers: { isCustomer: false, prefix: 'su:', control: { c: AccountCode.AccountsPayable, n: 'Accounts Payable' } },
 } as const;
 
 function controlOf(list: keyof typeof SIDES): string {

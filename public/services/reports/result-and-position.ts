@@ -2,7 +2,7 @@ import {
   type BalanceSheetLine,
   reclassifyTradeCredits,
 } from '../../../packages/accounting-core/calculators/trade-credits.ts';
-import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
+import { AccountCode, isOtherIncome } from '../../../packages/accounting-core/chart.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import { CLS_TO_SERVER_TYPE } from '../../shared/account-classes.ts';
@@ -26,7 +26,7 @@ import {
 import { costsUnknown } from './unknown-costs.ts';
 
 /** Whose balances are those of customers and suppliers. */
-const TRADE_CODES = ['1100', '2000'];
+const TRADE_CODES = [AccountCode.AccountsReceivable, AccountCode.AccountsPayable];
 
 /** The lines that no account of the chart has. */
 const ADVANCES = ['Customer credits / advances', 'Supplier prepayments / debit balances'];

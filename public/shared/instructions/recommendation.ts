@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry } from '../voice-entry.ts';
 import type { NamedParty, ProposedAccount, VoiceDirectory, VoiceRecommendation } from '../voice-services.ts';
@@ -117,10 +118,10 @@ function checked(kind: Kind, debit: Account, credit: Account, coded: (code: stri
   const money = (account: Account) => (isMoney(account) ? account : null);
   const ofType = (account: Account, types: RegExp) =>
     account && types.test(account.type) && !account.isControl ? account : null;
-  if (kind === 'receipt') return { debit: money(debit), credit: coded('1100') };
-  if (kind === 'payment') return { debit: coded('2000'), credit: money(credit) };
-  if (kind === 'sale') return { debit: coded('1100'), credit: coded('4000') };
-  if (kind === 'purchase') return { debit: null, credit: coded('2000') };
+  if (kind === 'receipt') return { debit: money(debit), credit: coded(AccountCode.AccountsReceivable) };
+  if (kind === 'payment') return { debit: coded(AccountCode.AccountsPayable), credit: money(credit) };
+  if (kind === 'sale') return { debit: coded(AccountCode.AccountsReceivable), credit: coded(AccountCode.SalesRevenue) };
+  if (kind === 'purchase') return { debit: null, credit: coded(AccountCode.AccountsPayable) };
   if (kind === 'transfer') return { debit: money(debit), credit: money(credit) };
   if (kind === 'expense') return { debit: ofType(debit, /^(?:expense|equity)$/i), credit: money(credit) };
   return { debit: money(debit), credit: ofType(credit, /^(?:revenue|income|equity)$/i) };

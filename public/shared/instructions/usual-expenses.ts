@@ -1,15 +1,25 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+
 /** What people call the expense accounts that every business has: the first line that fits tells the account. */
 const USUAL_EXPENSES: readonly (readonly [words: RegExp, code: string, name: string])[] = [
   // "Chai pani" is no water bill.
-  [/\btea\b/i, '6900', 'Other Expenses'],
-  [/\b(?:rent|kiraya)\b|کرایہ/i, '6000', 'Rent'],
-  [/\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|labou?r)\b|تنخواہ|مزدور/i, '6100', 'Salaries'],
+  [/\btea\b/i, AccountCode.OtherExpenses, 'Other Expenses'],
+  [/\b(?:rent|kiraya)\b|کرایہ/i, AccountCode.Rent, 'Rent'],
+  [
+    /\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|labou?r)\b|تنخواہ|مزدور/i,
+    AccountCode.SalariesExpense,
+    'Salaries',
+  ],
   [
     /\b(?:electric(?:ity)?|bijli|gas|water|pani|internet|wifi|phone|mobile|utilit(?:y|ies))\b|بجلی|گیس|پانی/i,
-    '6200',
+    AccountCode.Utilities,
     'Utilities',
   ],
-  [/\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i, '6300', 'Transport'],
+  [
+    /\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i,
+    AccountCode.Transport,
+    'Transport',
+  ],
 ];
 
 export function usualExpense(words: string): { code: string; name: string } | undefined {

@@ -1,4 +1,4 @@
-import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { AccountCode, DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
@@ -199,7 +199,7 @@ export function needExpenseAccount(call: LedgerCall, id: string): SqlRow {
 }
 
 /** Sales tax, and what an expense costs of which nobody says more: a business may rename them, but each posting looks them up. */
-const LOOKED_UP = ['1300', '2100', '6900'];
+const LOOKED_UP: readonly string[] = [AccountCode.TaxReceivable, AccountCode.TaxPayable, AccountCode.OtherExpenses];
 const SYSTEM_CODES = new Set(
   DEFAULT_CHART.filter(({ code, system }) => system || LOOKED_UP.includes(code)).map(({ code }) => code),
 );

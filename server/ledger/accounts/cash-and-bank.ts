@@ -1,11 +1,8 @@
 import { randomUUID } from 'node:crypto';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { accountsAbove } from './accounts-above.ts';
-
-/** The codes of Cash in Hand and Bank Account: all other accounts that hold money stand under one of the two. */
-export const CASH = '1000';
-export const BANK = '1010';
 
 export const MONEY_GROUP = 'Bank & Cash';
 
@@ -31,12 +28,12 @@ export function standWithMoney(book: SqliteLike, id: string, groupBefore?: unkno
   return true;
 }
 
-const isParent = (code: unknown) => code === CASH || code === BANK;
+const isParent = (code: unknown) => code === AccountCode.Cash || code === AccountCode.Bank;
 
 /** What isn't called cash in some way is at a bank. People may put it under the other one. */
 function parentFor(book: SqliteLike, { id, tenant_id, name }: SqlRow): string | undefined {
   const called = String(name);
-  const code = CASH_WORDS.test(called) && !BANK_WORDS.test(called) ? CASH : BANK;
+  const code = CASH_WORDS.test(called) && !BANK_WORDS.test(called) ? AccountCode.Cash : AccountCode.Bank;
   const parent = book.get("SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND sync_state <> 'deleted'", [
     tenant_id ?? null,
     code,

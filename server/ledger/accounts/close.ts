@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -50,7 +51,7 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
   const { book, tenant, now, session } = call;
   const sumOf = (sql: string, ...values: string[]) => BigInt(String(book.get(sql, [tenant.id, ...values])?.sum ?? 0));
 
-  const suspense = sumOf(`${BALANCE} AND a.code = '9999' AND e.entry_date <= ?`, end);
+  const suspense = sumOf(`${BALANCE} AND a.code = '${AccountCode.Suspense}' AND e.entry_date <= ?`, end);
   if (suspense !== 0n) {
     refuse(409, 'SUSPENSE_OPEN', [
       'Suspense still holds {amount}. Clear it before closing {name}.',
@@ -90,10 +91,11 @@ function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {
     tenant_id: tenant.id,
     period_id: id,
     trial_balance_balanced: sumOf(`${BALANCE} AND e.entry_date <= ?`, end) === 0n ? 1 : 0,
-    ar_reconciled: withoutParty('1100') ? 1 : 0,
-    ap_reconciled: withoutParty('2000') ? 1 : 0,
+    ar_reconciled: withoutParty(AccountCode.AccountsReceivable) ? 1 : 0,
+    ap_reconciled: withoutParty(AccountCode.AccountsPayable) ? 1 : 0,
     bank_reconciled: waiting ? 0 : 1,
-    inventory_reconciled: sumOf(`${BALANCE} AND a.code = '1200' AND e.entry_date <= ?`, end) === stock ? 1 : 0,
+    inventory_reconciled:
+      sumOf(`${BALANCE} AND a.code = '${AccountCode.Inventory}' AND e.entry_date <= ?`, end) === stock ? 1 : 0,
     tax_reconciled: 1,
     suspense_balance_minor: 0,
     checked_at: now.toISOString(),

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
@@ -11,10 +12,6 @@ import { postJournalEntry } from './journal.ts';
 import { datedOpenings, postedOpenings } from './posted-openings.ts';
 import { reversalDay } from './reversal-day.ts';
 
-/** Where the other side of everything goes that a business brings into its new book. */
-const OPENING_EQUITY = '3900';
-const STOCK = '1200';
-
 /** What a customer owed, or a supplier was owed, when the book began. A negative amount is the other way round. */
 export function postPartyOpening(
   call: Call,
@@ -24,7 +21,10 @@ export function postPartyOpening(
 ): void {
   if (amountMinor === 0) return;
   const isCustomer = party.type === 'customer';
-  const control = { account: isCustomer ? '1100' : '2000', party: party.id };
+  const control = {
+    account: isCustomer ? AccountCode.AccountsReceivable : AccountCode.AccountsPayable,
+    party: party.id,
+  };
   postOpening(call, party, control, isCustomer ? amountMinor : -amountMinor, date);
 }
 
@@ -84,8 +84,9 @@ export const postMoneyOpening = (call: Call, { id, name }: OpenedAccount, missin
   postOpening(call, { id, name }, { account: id }, missing, date);
 
 function needOpenable({ code, name, type }: OpenedAccount): void {
-  if (code === STOCK) refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
-  if (type === 'Income' || type === 'Expense' || code === OPENING_EQUITY) {
+  if (code === AccountCode.Inventory)
+    refuse(422, 'STOCK_VALUE', 'The value of the stock comes with the opening stock of the items.');
+  if (type === 'Income' || type === 'Expense' || code === AccountCode.OpeningBalanceEquity) {
     refuse(422, 'OPENING_TYPE', [
       '{name} has no opening balance: only what a business owns and owes has one.',
       { name },
@@ -103,7 +104,7 @@ function postOpening(
 ): void {
   // A business can keep opening balances from a role, whatever they come with.
   checkPolicy(call.tenant, call.role, [ENTER_OPENINGS]);
-  const other = { account: OPENING_EQUITY };
+  const other = { account: AccountCode.OpeningBalanceEquity };
   const [debited, credited] = debitMinor > 0 ? [own, other] : [other, own];
   const size = Math.abs(debitMinor);
   postJournalEntry(call, {
@@ -168,7 +169,10 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, placeId, 
   }
   publishChange(call, 'opening_stock', 'CREATE', id);
   if (value === 0n) return;
-  const [debited, credited] = value > 0n ? [STOCK, OPENING_EQUITY] : [OPENING_EQUITY, STOCK];
+  const [debited, credited] =
+    value > 0n
+      ? [AccountCode.Inventory, AccountCode.OpeningBalanceEquity]
+      : [AccountCode.OpeningBalanceEquity, AccountCode.Inventory];
   postJournalEntry(call, {
     date,
     reference: entryNote('Opening stock'),

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -67,7 +68,7 @@ function examine(call: Pick<ReadCall, 'book'>, account: MoneyAccount, entryId?: 
        m.day, r.cleared_on, MAX(l.memo) AS line_memo,
        e.source_type = 'opening_balance' OR (e.source_type = 'manual' AND NOT EXISTS (
          SELECT 1 FROM journal_lines o JOIN accounts a ON a.id = o.account_id
-         WHERE o.journal_entry_id = e.id AND o.account_id <> ?1 AND a.code <> '${OPENING_EQUITY}')) AS is_opening
+         WHERE o.journal_entry_id = e.id AND o.account_id <> ?1 AND a.code <> '${AccountCode.OpeningBalanceEquity}')) AS is_opening
      FROM journal_lines l
      ${entryId ? '' : 'CROSS '}JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
      LEFT JOIN (
@@ -206,8 +207,6 @@ const CORRECTED = [
   'purchase',
 ];
 const SOON_MS = 3 * 86_400_000;
-
-const OPENING_EQUITY = '3900';
 
 /** The first statement of an account: the day and the balance with which it begins. */
 function firstStatement({ book }: Pick<ReadCall, 'book'>, bankId: string | null) {

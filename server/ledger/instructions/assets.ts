@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Operation, Workflow } from '../../../public/shared/instructions/workflows.ts';
 import { mayRead } from '../../business/access.ts';
 import { majorText, minorOf } from '../amounts.ts';
@@ -138,7 +139,6 @@ export const ASSETS = {
 
 const NO_COST = 'Say what it cost.';
 const NO_NAME = 'Say what it is, for example "freezer".';
-const FIXED_ASSETS = '1500';
 
 /** Who only names the subject wants to see it. */
 export function showPage(preparation: Preparation, page: Partial<Workflow> = {}): undefined {
@@ -156,13 +156,13 @@ function asPosted(preparation: Preparation, proposal: Proposal, posting: Posting
 function accountsForAssets(preparation: Preparation): Named[] {
   const money = new Set(sourcesOf(preparation).map(({ id }) => id));
   return accountsOf(preparation, 'Asset').filter(
-    ({ id, secondary }) => secondary === FIXED_ASSETS || !(isPostedBySystem(secondary) || money.has(id)),
+    ({ id, secondary }) => secondary === AccountCode.FixedAssets || !(isPostedBySystem(secondary) || money.has(id)),
   );
 }
 
 function findAccount(preparation: Preparation): Named | undefined {
   const rows = accountsForAssets(preparation);
-  const usual = rows.find(({ secondary }) => secondary === FIXED_ASSETS);
+  const usual = rows.find(({ secondary }) => secondary === AccountCode.FixedAssets);
   return preparation.find({
     key: 'line:0',
     kind: 'Account',

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { hasYears, listPeriods, openYears } from '../accounts/periods.ts';
 import { majorText, minorOf } from '../amounts.ts';
@@ -25,7 +26,7 @@ export const BOOKKEEPING = {
         preparation.amount(unit_price, 'Say what one of each product cost, for example "20 rice at 60".'),
       );
       const accounts = accountsOf(preparation);
-      const [inventory, equity] = [INVENTORY, OPENING_EQUITY].map((code) =>
+      const [inventory, equity] = [AccountCode.Inventory, AccountCode.OpeningBalanceEquity].map((code) =>
         accounts.find(({ secondary }) => secondary === code),
       );
       if (!inventory || !equity) return preparation.need('The accounts of the opening stock are missing.');
@@ -82,9 +83,6 @@ export const BOOKKEEPING = {
   'expense.schedule': schedule(true),
   'liability.schedule': schedule(false),
 } satisfies Partial<Record<Operation, Preparer>>;
-
-const INVENTORY = '1200';
-const OPENING_EQUITY = '3900';
 
 function period(action: 'close' | 'lock'): Preparer {
   return {

@@ -1,4 +1,4 @@
-import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { AccountCode, DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { JournalDraft } from '../../../public/shared/instructions/drafts.ts';
 import { DRAWINGS } from '../../../public/shared/instructions/owner-command.ts';
 import { type Operation, WORKFLOWS } from '../../../public/shared/instructions/workflows.ts';
@@ -93,7 +93,7 @@ export function prepaidAccounts(preparation: Preparation) {
 export const isPostedBySystem = (code: unknown) => DEFAULT_CHART.some((one) => one.system && one.code === code);
 
 /** The accounts on which customers and suppliers stand one by one. */
-const CONTROLS: readonly string[] = ['1100', '2000'];
+const CONTROLS: readonly string[] = [AccountCode.AccountsReceivable, AccountCode.AccountsPayable];
 
 /** Leads to the form in which journal entries are written. */
 export function byJournal(preparation: Preparation, lines: JournalDraft['lines']): Proposal {

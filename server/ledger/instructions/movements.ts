@@ -1,7 +1,7 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import { title } from '../../../public/shared/instructions/words.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
-import { CASH } from '../accounts/cash-and-bank.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { MOVEMENTS } from '../money/bank-accounts.ts';
@@ -86,8 +86,10 @@ function moved(preparation: Preparation, { amount, from, to, fee }: Move): Propo
     return { draft: { ...terms, currency: call.tenant.currency }, posting: { path: '/cashbook/move', body: terms } };
   }
   // The cash ledger is the other side of every deposit and withdrawal.
-  if (to.bank && from.code === CASH && fee === '0') return alone(preparation, 'deposit', to.bank.id, amount);
-  if (from.bank && to.code === CASH && fee === '0') return alone(preparation, 'withdrawal', from.bank.id, amount);
+  if (to.bank && from.code === AccountCode.Cash && fee === '0')
+    return alone(preparation, 'deposit', to.bank.id, amount);
+  if (from.bank && to.code === AccountCode.Cash && fee === '0')
+    return alone(preparation, 'withdrawal', from.bank.id, amount);
   const charges = accountByCode(call, MOVEMENTS.charge[0]);
   return byJournal(preparation, [
     { account_id: to.id, debit: amount, credit: '0' },

@@ -1,4 +1,4 @@
-import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { AccountCode, DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { JournalDraft } from '../../../public/shared/instructions/drafts.ts';
 import { title } from '../../../public/shared/instructions/words.ts';
@@ -46,7 +46,10 @@ export const OPENINGS = {
       // Where nothing else is said a customer owed the business, and the business its supplier.
       const side =
         sideSaid(preparation, command.administration?.side) ?? (party?.type === 'supplier' ? 'credit' : 'debit');
-      const control = accountByCode(call, party?.type === 'customer' ? '1100' : '2000');
+      const control = accountByCode(
+        call,
+        party?.type === 'customer' ? AccountCode.AccountsReceivable : AccountCode.AccountsPayable,
+      );
       return opened(preparation, party, side, party && { account_id: control, party_id: party.id });
     },
   },
@@ -62,9 +65,11 @@ export function openedFor(call: Preparation['call'], command: Command): Command 
 }
 
 const TYPES = ['Asset', 'Liability', 'Equity'];
-const OPENING_EQUITY = '3900';
 /** The allowance for doubtful debts and accumulated depreciation: assets with a credit balance, which reduces another one. */
-const STAND_IN_CREDIT: readonly unknown[] = ['1190', '1590'];
+const STAND_IN_CREDIT: readonly unknown[] = [
+  AccountCode.AllowanceForDoubtfulDebts,
+  AccountCode.AccumulatedDepreciation,
+];
 const STOCK = /^(?:stock|inventory|goods|maal)$/i;
 const OF_STOCK = 'Opening stock is entered with its goods, for example "opening stock 20 rice at 60".';
 
@@ -79,7 +84,7 @@ const everybody = ({ call }: Pick<Preparation, 'call'>) =>
 
 /** What customers and suppliers owe stands on their own names. */
 const isOpenable = ({ secondary: code }: Named): boolean =>
-  code !== OPENING_EQUITY && !DEFAULT_CHART.some((one) => one.isControl && one.code === code);
+  code !== AccountCode.OpeningBalanceEquity && !DEFAULT_CHART.some((one) => one.isControl && one.code === code);
 
 const findAccount = (preparation: Preparation, said: string | null) =>
   preparation.find({
@@ -120,7 +125,10 @@ function opened(
   const sides = (own: Side) => (own === 'debit' ? { debit: amount, credit: '0' } : { debit: '0', credit: amount });
   const lines: JournalDraft['lines'] = [
     { ...line, ...sides(side) },
-    { account_id: accountByCode(call, OPENING_EQUITY), ...sides(side === 'debit' ? 'credit' : 'debit') },
+    {
+      account_id: accountByCode(call, AccountCode.OpeningBalanceEquity),
+      ...sides(side === 'debit' ? 'credit' : 'debit'),
+    },
   ];
   const terms = { reference: command.reference, memo: command.memo, lines };
   return {

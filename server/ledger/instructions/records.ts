@@ -1,8 +1,8 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
 import { usualExpense } from '../../../public/shared/instructions/usual-expenses.ts';
 import { mayRead } from '../../business/access.ts';
-import { CASH } from '../accounts/cash-and-bank.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { listEmployees } from '../employees.ts';
 import { type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
@@ -144,7 +144,7 @@ export const sourcesOf = ({ call }: Pick<Preparation, 'call'>): Source[] =>
 function usualSource(accounts: readonly Source[], method: 'cash' | 'bank'): Source | undefined {
   const own = accounts.filter((one) => one.method === method);
   const named = own.filter(({ bank }) => bank);
-  if (named.length > 1) return method === 'cash' ? own.find(({ code }) => code === CASH) : undefined;
+  if (named.length > 1) return method === 'cash' ? own.find(({ code }) => code === AccountCode.Cash) : undefined;
   return named[0] ?? own.find(({ is_usual }) => is_usual) ?? own[0];
 }
 
@@ -157,13 +157,11 @@ export const accountsOf = ({ call }: Pick<Preparation, 'call'>, ...types: readon
     )
     .map(({ id, code, name }) => ({ id: String(id), name: String(name), secondary: String(code), codes: [code] }));
 
-const OTHER_EXPENSES = '6900';
-
 /** The account of an expense: its own, the one under which such things stand, or that of everything else. */
 export function findExpenseAccount(
   preparation: Preparation,
   said: string | null | undefined,
-  otherwise: string | null = OTHER_EXPENSES,
+  otherwise: string | null = AccountCode.OtherExpenses,
 ): Named | undefined {
   const rows = accountsOf(preparation, 'Expense');
   const known = said ? usualExpense(said)?.code : undefined;

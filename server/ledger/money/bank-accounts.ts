@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
@@ -8,7 +9,6 @@ import { receiptNumberIn } from '../../../public/shared/receipt-number.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
-import { BANK, CASH } from '../accounts/cash-and-bank.ts';
 import { clearings } from '../banking/clearing.ts';
 import type { LedgerCall } from '../feed.ts';
 import { createMaster, editMaster } from '../masters.ts';
@@ -19,10 +19,10 @@ import { wake } from '../sync/listeners.ts';
  * account itself gains.
  */
 export const MOVEMENTS = {
-  deposit: [CASH, true],
-  withdrawal: [CASH, false],
-  charge: ['6350', false],
-  interest: ['4270', true],
+  deposit: [AccountCode.Cash, true],
+  withdrawal: [AccountCode.Cash, false],
+  charge: [AccountCode.BankCharges, false],
+  interest: [AccountCode.BankInterestIncome, true],
 } as const;
 
 type BookRead = Pick<ReadCall, 'book' | 'tenant'>;
@@ -68,18 +68,18 @@ function findMoneyAccounts({ book, tenant }: BookRead, which: 'a.active = 1' | '
      WHERE a.tenant_id = ?1 AND a.type = 'Asset' AND ${which} AND a.is_control = 0 AND a.sync_state <> 'deleted'
        AND (a.code IN (?2, ?3) OR h.code IN (?2, ?3) OR b.id IS NOT NULL)
      ORDER BY a.code`,
-    [tenant.id, CASH, BANK],
+    [tenant.id, AccountCode.Cash, AccountCode.Bank],
   );
   const isBank = ({ method, currency, active }: SqlRow) =>
     method === 'bank' && active === 1 && (currency ?? tenant.currency) === tenant.currency;
-  const main = rows.find((row) => row.is_main === 1 && isBank(row))?.code ?? BANK;
+  const main = rows.find((row) => row.is_main === 1 && isBank(row))?.code ?? AccountCode.Bank;
   return rows.map((row) => ({
     id: String(row.id),
     code: String(row.code),
     name: String(row.name),
     currency: String(row.currency ?? tenant.currency),
     method: row.method === 'cash' ? 'cash' : 'bank',
-    is_usual: row.code === CASH || row.code === main,
+    is_usual: row.code === AccountCode.Cash || row.code === main,
     bank:
       row.bank_id === null
         ? null
@@ -136,7 +136,7 @@ export function setMainBankAccount(call: LedgerCall, id: string): void {
 }
 
 export const bankParent = ({ book, tenant }: LedgerCall): string =>
-  String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, BANK])?.id);
+  String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, AccountCode.Bank])?.id);
 
 /** The kinds of documents that are entered at the counter. */
 const AT_COUNTER = ['sale', 'payment', 'return', 'refund'];

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -27,9 +28,6 @@ export interface NewAdvance {
   readonly cashAccountId: string;
 }
 
-const RECEIVABLE = '1150';
-const BAD_DEBTS = '6500';
-
 export function postAdvance(call: LedgerCall, advance: NewAdvance): void {
   const { advanceNo, employeeId, date, amountMinor, installmentMinor, cashAccountId } = advance;
   const employee = findMaster(call, 'employee', employeeId);
@@ -54,7 +52,7 @@ export function postAdvance(call: LedgerCall, advance: NewAdvance): void {
     memo: entryNote('Advance to {name}', { name: String(employee.name) }),
     source: { type: 'employee_advance', id },
     lines: [
-      { account: RECEIVABLE, debit: amountMinor },
+      { account: AccountCode.EmployeeAdvances, debit: amountMinor },
       { account: cashAccountId, credit: amountMinor },
     ],
   });
@@ -125,7 +123,12 @@ interface Settlement {
 /** Gives up what an employee still owes. */
 export function writeOffAdvance(call: LedgerCall, advanceId: string, terms: Settlement): void {
   const amount = Number(openAdvance(call, advanceId, terms.date).outstanding_minor);
-  settle(call, advanceId, { ...terms, amount, account: BAD_DEBTS, type: 'employee_advance_write_off' });
+  settle(call, advanceId, {
+    ...terms,
+    amount,
+    account: AccountCode.BadDebtsExpense,
+    type: 'employee_advance_write_off',
+  });
   call.book.run("UPDATE server_employee_advances SET status = 'written_off' WHERE id = ?", [advanceId]);
 }
 
@@ -167,7 +170,7 @@ function settle(
     source: { type, id: advanceId },
     lines: [
       { account, debit: amount },
-      { account: RECEIVABLE, credit: amount },
+      { account: AccountCode.EmployeeAdvances, credit: amount },
     ],
   });
   recover(call, advanceId, amount);

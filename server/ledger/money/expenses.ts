@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { ExpenseRow } from '../../../public/modules/expenses/expense-list.ts';
@@ -7,7 +8,6 @@ import { text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { needExpenseAccount } from '../accounts/accounts.ts';
-import { CASH } from '../accounts/cash-and-bank.ts';
 import { accountByCode, postJournalEntry } from '../accounts/journal.ts';
 import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
@@ -111,7 +111,7 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
   const { book, tenant, now } = call;
   const { id, date, netMinor, taxMinor, taxCode, paidFrom, partyId, category, notes } = expense;
   const number = nextNumber(call, 'EXP');
-  const payable = accountByCode(call, '2000');
+  const payable = accountByCode(call, AccountCode.AccountsPayable);
   insert(book, 'expenses', {
     id,
     tenant_id: tenant.id,
@@ -139,7 +139,7 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
     ...(!paidFrom && { settles: { kind: 'bill', id } }),
     lines: [
       { account: spentOn, debit: costMinor },
-      { account: '1300', debit: netMinor + taxMinor - costMinor },
+      { account: AccountCode.TaxReceivable, debit: netMinor + taxMinor - costMinor },
       {
         account: paidFrom?.id ?? payable,
         party: paidFrom ? undefined : partyId,
@@ -155,7 +155,7 @@ export const EXPENSES = listOf(
   'expenses',
   {
     columns: `r.*, ${CATEGORY} AS category, a.code AS account_code, a.name AS account_name,
-      '${CASH}' IN (f.code, h.code) AS is_cash`,
+      '${AccountCode.Cash}' IN (f.code, h.code) AS is_cash`,
     join: `LEFT JOIN accounts a ON a.id = r.expense_account_id
     LEFT JOIN accounts f ON f.id = r.paid_from_account_id LEFT JOIN accounts h ON h.id = f.parent_id
     LEFT JOIN server_document_details d ON d.id = r.id

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { accountByCode, postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
@@ -189,8 +190,11 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
       source: { type: 'write_off', id },
       ...(document && { settles: document }),
       lines: [
-        { account: againstAllowance ? '1190' : '6500', debit: amountMinor },
-        { account: '1100', party: partyId, credit: amountMinor },
+        {
+          account: againstAllowance ? AccountCode.AllowanceForDoubtfulDebts : AccountCode.BadDebtsExpense,
+          debit: amountMinor,
+        },
+        { account: AccountCode.AccountsReceivable, party: partyId, credit: amountMinor },
       ],
     });
     if (overMinor > 0) lowerLateWriteOff(call, id, overMinor);

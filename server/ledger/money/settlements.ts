@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { inTurn, OWED_EXPENSES } from '../../../packages/database/offline/payment-allocation.ts';
 import { compareText } from '../../../packages/database/reads/ageing-values.ts';
@@ -175,8 +176,8 @@ export interface AllocatedPayment {
 
 /** The accounts on which parties owe, and those that hold what was paid ahead. */
 export const CONTROLS = {
-  receipt: { control: '1100', advance: '2170', prefix: 'RCP' },
-  disbursement: { control: '2000', advance: '1160', prefix: 'PAY' },
+  receipt: { control: AccountCode.AccountsReceivable, advance: AccountCode.CustomerAdvances, prefix: 'RCP' },
+  disbursement: { control: AccountCode.AccountsPayable, advance: AccountCode.SupplierAdvances, prefix: 'PAY' },
 } as const;
 
 /** What a customer owes on account, below zero for money that is theirs: without advances and credit notes. */

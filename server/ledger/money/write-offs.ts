@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
@@ -224,7 +225,7 @@ function keepPaid(
     memo: entryNote('Paid after it was written off'),
     source: { type: 'write_off', id: writeOff.id },
     lines: [
-      { account: '1100', party: writeOff.partyId, debit: amount_minor },
+      { account: AccountCode.AccountsReceivable, party: writeOff.partyId, debit: amount_minor },
       { account: accountId, credit: amount_minor },
     ],
   });

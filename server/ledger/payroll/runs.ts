@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -322,13 +323,13 @@ export function postRun(call: Call, id: string): void {
     }),
     source: { type: 'payroll_run', id },
     lines: [
-      { account: SALARIES, debit: amount('gross_minor') },
-      { account: '6110', debit: amount('employer_contributions_minor') },
-      { account: '2110', credit: amount('tax_withheld_minor') },
-      { account: '2120', credit: amount('employer_contributions_minor') },
-      { account: '2130', credit: amount('employee_deductions_minor') },
-      { account: '1150', credit: amount('advances_recovered_minor') },
-      { account: NET_PAY, credit: amount('net_pay_minor') },
+      { account: AccountCode.SalariesExpense, debit: amount('gross_minor') },
+      { account: AccountCode.EmployerPayrollTaxExpense, debit: amount('employer_contributions_minor') },
+      { account: AccountCode.EmployeeTaxPayable, credit: amount('tax_withheld_minor') },
+      { account: AccountCode.EmployerTaxPayable, credit: amount('employer_contributions_minor') },
+      { account: AccountCode.EmployeeDeductionsPayable, credit: amount('employee_deductions_minor') },
+      { account: AccountCode.EmployeeAdvances, credit: amount('advances_recovered_minor') },
+      { account: AccountCode.NetPayClearing, credit: amount('net_pay_minor') },
     ],
   });
   book.run("UPDATE server_payroll_runs SET status = 'posted', journal_entry_id = ? WHERE id = ?", [entry, id]);
@@ -398,8 +399,6 @@ export const trail = (call: Call, id: string, action: 'create' | 'approve' | 'po
   recordChange(call, { entity: 'payroll_run', id, action, reference: String(findRun(call, id).run_no) });
 
 /** Wages that are owed to employees. */
-export const NET_PAY = '2140';
-export const SALARIES = '6100';
 
 const least = (one: bigint, other: bigint) => (one < other ? one : other);
 

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
@@ -12,7 +13,7 @@ import type { LedgerCall } from '../feed.ts';
 import { moneySource, type SourceChoice } from '../money/money-source.ts';
 import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
-import { findRun, NET_PAY, setStatus, trail } from './runs.ts';
+import { findRun, setStatus, trail } from './runs.ts';
 
 /** Wages that were posted are paid here: by hand, or as one batch for the bank. Nothing sends money. */
 
@@ -40,7 +41,7 @@ export function payRun(call: Call, runId: string, { id, date, amountMinor, sourc
     memo: entryNote('Salaries paid from {account}', { account: String(account.name) }),
     source: { type: 'payroll_payment', id },
     lines: [
-      { account: NET_PAY, debit: amountMinor },
+      { account: AccountCode.NetPayClearing, debit: amountMinor },
       { account: account.id, credit: amountMinor },
     ],
   });
@@ -143,7 +144,7 @@ export function heldTax(call: LedgerCall): number {
   const held = call.book.get(
     `SELECT COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS held FROM journal_lines l
      JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final' WHERE l.account_id = ?`,
-    [accountByCode(call, EMPLOYEE_TAX)],
+    [accountByCode(call, AccountCode.EmployeeTaxPayable)],
   );
   return Math.max(Number(held?.held), 0);
 }
@@ -161,13 +162,11 @@ export function remitTax(call: LedgerCall, { id, date, amountMinor, source }: Re
     memo: entryNote('Tax withheld from wages, passed on'),
     source: { type: 'payroll_tax', id },
     lines: [
-      { account: EMPLOYEE_TAX, debit: amountMinor },
+      { account: AccountCode.EmployeeTaxPayable, debit: amountMinor },
       { account: account.id, credit: amountMinor },
     ],
   });
 }
-
-const EMPLOYEE_TAX = '2110';
 
 /** Where each step leads, and from where. A bank may refuse a batch that it was sent. */
 const STEPS = {

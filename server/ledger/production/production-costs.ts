@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, negated, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
@@ -14,7 +15,6 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { LOSSES } from '../stock/late-costs.ts';
 import { costedLines, keepLatestCost, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { returnStock } from '../voids.ts';
@@ -22,7 +22,7 @@ import { findBom, isBackflushed, materialsFor } from './boms.ts';
 import { changePast } from './made-goods.ts';
 import { accountOfWork, openCost, shortBy, waitingMaterial } from './order-costs.ts';
 import { type Component, componentsOf, FINER, findProductionOrder, readProductionOrder } from './production-orders.ts';
-import { productionAccount, STOCK } from './production-settings.ts';
+import { productionAccount } from './production-settings.ts';
 
 /**
  * Work in progress holds what an order has cost and nobody has received yet: materials as they leave the stock, then the work
@@ -84,7 +84,15 @@ function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigi
      WHERE production_order_id = ? AND component_product_id = ?`,
     [Number(qty) * FINER, orderId, productId],
   );
-  return charge(call, order, { id, type: 'production_issue', part: 'material', cost, date, credit: STOCK, reason });
+  return charge(call, order, {
+    id,
+    type: 'production_issue',
+    part: 'material',
+    cost,
+    date,
+    credit: AccountCode.Inventory,
+    reason,
+  });
 }
 
 export function bookLabour(
@@ -311,7 +319,10 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
   keepLatestCost(call, shelf.productId);
   const wip = accountOfWork(call, orderId);
   const type = 'production_completion';
-  const journal_entry_id = postCost(call, order, { id, type, date, cost, memo: zeroCostReason }, [STOCK, wip]);
+  const journal_entry_id = postCost(call, order, { id, type, date, cost, memo: zeroCostReason }, [
+    AccountCode.Inventory,
+    wip,
+  ]);
   const after = { quantity: quantityText(qty), cost, ...(zeroCostReason && { reason: zeroCostReason }) };
   recordChange(call, { entity: 'production_order', id: orderId, action: 'post', after });
   return {
@@ -495,7 +506,7 @@ export function closeProductionOrder(call: Call, id: string, spoilt = 0n): void 
       entry_date: today,
     });
     book.run('UPDATE production_orders SET actual_overhead_minor = actual_overhead_minor - ? WHERE id = ?', [open, id]);
-    postCost(call, order, { ...lost, cost: open }, [LOSSES, accountOfWork(call, id)]);
+    postCost(call, order, { ...lost, cost: open }, [AccountCode.InventoryAdjustment, accountOfWork(call, id)]);
   }
   const status = isMade ? 'completed' : 'cancelled';
   book.run('UPDATE production_orders SET status = ?, actual_end = ? WHERE id = ?', [status, isMade ? today : null, id]);

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { chooseModules, dropModule, enabledModules } from '../../business/modules.ts';
 import { needPermission } from '../../business/roles.ts';
@@ -28,9 +29,6 @@ export type ProductionSettings = Readonly<
   Partial<Record<AccountName, string | null | undefined>> & { planning_horizon_days?: number | undefined }
 >;
 
-/** Where all stock stands, also that of materials and of what was made. */
-export const STOCK = '1200';
-
 /**
  * A business that makes goods has the module on. An account that went out of use since has to be chosen anew, and so has one
  * that is kept for tax, money or parties: earlier releases took those.
@@ -51,7 +49,7 @@ export function readProductionSettings(call: LedgerCall) {
 }
 
 export function saveProductionSettings(call: Call, settings: ProductionSettings, isOn: boolean): void {
-  const stock = accountByCode(call, STOCK);
+  const stock = accountByCode(call, AccountCode.Inventory);
   for (const name of PRODUCTION_ACCOUNTS) {
     const id = settings[name];
     if (!id) continue;

@@ -1,5 +1,6 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import {
   exactMoneyTimesQty,
   exactToNumber,
@@ -155,10 +156,14 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
     reference: billNo,
     source: { type: 'purchase', id },
     lines: [
-      { account: '1200', debit: goods.reduce((sum, line) => sum + line.acquisitionMinor, 0) },
+      { account: AccountCode.Inventory, debit: goods.reduce((sum, line) => sum + line.acquisitionMinor, 0) },
       ...bought.map((line) => ({ account: line.expense_account_id, debit: line.acquisitionMinor })),
-      { account: '1300', debit: priced.recoverableTaxMinor },
-      { account: supplierId ? '2000' : '1000', party: supplierId, credit: priced.totalMinor },
+      { account: AccountCode.TaxReceivable, debit: priced.recoverableTaxMinor },
+      {
+        account: supplierId ? AccountCode.AccountsPayable : AccountCode.Cash,
+        party: supplierId,
+        credit: priced.totalMinor,
+      },
     ],
   });
   return { id, replayed: false };

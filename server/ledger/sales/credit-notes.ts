@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { id, oneOf } from '../../http/read.ts';
@@ -47,9 +48,6 @@ interface Content {
   readonly void_entry_id?: string | null;
   readonly released_minor?: number;
 }
-
-const RETURNS = '4100';
-const CREDITS = '2150';
 
 export function issueCreditNote(call: LedgerCall, note: NewCreditNote): Posted {
   const { id, partyId, date, amountMinor, reason = null } = note;
@@ -123,8 +121,8 @@ export function redeemCreditNote(
     source: { type: 'credit_redemption', id: use.id },
     ...(document && { settles: document }),
     lines: [
-      { account: RETURNS, debit: amountMinor },
-      { account: '1100', party: partyId, credit: amountMinor },
+      { account: AccountCode.SalesReturns, debit: amountMinor },
+      { account: AccountCode.AccountsReceivable, party: partyId, credit: amountMinor },
     ],
   });
   return { entryId: entry_id, replayed: false };
@@ -268,8 +266,8 @@ const postCredit = (
     memo: credit.reason,
     source: { type: 'credit_note', id: credit.id },
     lines: [
-      { account: RETURNS, debit: credit.amountMinor },
-      { account: CREDITS, party: credit.partyId, credit: credit.amountMinor },
+      { account: AccountCode.SalesReturns, debit: credit.amountMinor },
+      { account: AccountCode.CustomerCredits, party: credit.partyId, credit: credit.amountMinor },
     ],
   });
 

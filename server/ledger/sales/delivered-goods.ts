@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Migration } from '../../store/migrations.ts';
@@ -153,7 +154,7 @@ export function keepDelivered({ book }: Pick<LedgerCall, 'book'>, orderId: strin
   // Nothing more is invoiced of an order that has ended, and none in another currency than that of the books.
   const isOpen = book.get(
     `SELECT 1 FROM server_documents WHERE id = ? AND kind = 'customer_po' AND status NOT IN ('Closed', 'Cancelled')
-       AND currency = (SELECT currency FROM accounts WHERE code = '1200' LIMIT 1)`,
+       AND currency = (SELECT currency FROM accounts WHERE code = '${AccountCode.Inventory}' LIMIT 1)`,
     [orderId],
   );
   for (const { productId, placeId, qty } of isOpen ? [...openDeliveries({ book }, orderId).values()].flat() : []) {

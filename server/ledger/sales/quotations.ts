@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -74,7 +75,7 @@ export function addQuotation(call: Call, body: ReturnType<typeof quotation>) {
   const asked = JSON.parse(JSON.stringify(body, (_, value) => (typeof value === 'bigint' ? String(value) : value)));
   if (!repeatedOwn(call, KIND, quotationId, asked)) {
     if (valid_until && valid_until < call.today) refuse(422, 'VALID_UNTIL', 'This offer would have ended already.');
-    const accountId = accountByCode(call, '4000');
+    const accountId = accountByCode(call, AccountCode.SalesRevenue);
     const { content, totalMinor } = priceDraft(call, 'invoice', {
       partyId: party_id,
       date: call.today,

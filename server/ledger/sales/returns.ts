@@ -1,5 +1,6 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -362,7 +363,7 @@ function saleLines(
   });
   const shares = tax === 0n ? [] : allocateProportionalMinor(tax, weights);
   return [
-    { account: '4100', debit: net },
+    { account: AccountCode.SalesReturns, debit: net },
     ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
     ...writtenOff.map(({ account_id, amount_minor }) => ({ account: account_id, credit: amount_minor })),
     {
@@ -370,8 +371,8 @@ function saleLines(
       party: textOf(paid?.party_id),
       credit: net + tax - sum(writtenOff.map((part) => BigInt(part.amount_minor))),
     },
-    { account: '1200', debit: moved },
-    { account: '5000', credit: moved },
+    { account: AccountCode.Inventory, debit: moved },
+    { account: AccountCode.CostOfGoodsSold, credit: moved },
   ];
 }
 
@@ -383,9 +384,9 @@ function purchaseLines(paid: SqlRow | undefined, { net, tax, cost, moved }: Figu
   const claimedBack = net + tax - cost;
   return [
     { account: String(paid?.account_id), party: textOf(paid?.party_id), debit: net + tax },
-    { account: '1200', credit: moved },
-    { account: '5000', ...(cost >= moved ? { credit: cost - moved } : { debit: moved - cost }) },
-    { account: '1300', ...(claimedBack >= 0n ? { credit: claimedBack } : { debit: -claimedBack }) },
+    { account: AccountCode.Inventory, credit: moved },
+    { account: AccountCode.CostOfGoodsSold, ...(cost >= moved ? { credit: cost - moved } : { debit: moved - cost }) },
+    { account: AccountCode.TaxReceivable, ...(claimedBack >= 0n ? { credit: claimedBack } : { debit: -claimedBack }) },
   ];
 }
 

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { costingMethod } from '../stock/costing-method.ts';
 import { type AccountSums, earnedSoFar, heldBy, resultOf } from './account-sums.ts';
@@ -51,7 +52,7 @@ const FORMULAS: Readonly<Record<string, string>> = {
 };
 
 export function inventories({ call, money, openingOf, withCodes }: NoteBooks): Schedule {
-  const stock = withCodes('1200');
+  const stock = withCodes(AccountCode.Inventory);
   const products = call.book.get(
     "SELECT COUNT(*) AS count FROM products WHERE tenant_id = ? AND track_stock = 1 AND sync_state <> 'deleted'",
     [call.tenant.id],
@@ -71,7 +72,7 @@ export function inventories({ call, money, openingOf, withCodes }: NoteBooks): S
 }
 
 /** Assets and their depreciation, where a purchase named no account of the business's own. */
-const USUAL_ASSETS = ['1500', '1590'];
+const USUAL_ASSETS: readonly string[] = [AccountCode.FixedAssets, AccountCode.AccumulatedDepreciation];
 
 export function assets({ call, current }: NoteBooks): Schedule {
   const { classes, bookValue, accountIds } = readAssetClasses(call, current);
@@ -151,7 +152,7 @@ function partySums({ book }: NoteBooks['call'], partyId: string, { from, to }: P
 /** What is wrong with the books as a whole. */
 export function issuesOf({ current, withCodes }: NoteBooks): string[] {
   const balance = sum(current.accounts.map(({ debit, credit }) => debit - credit));
-  const suspense = sum(withCodes('9999').map(({ debit, credit }) => debit - credit));
+  const suspense = sum(withCodes(AccountCode.Suspense).map(({ debit, credit }) => debit - credit));
   return [
     ...(balance === 0n ? [] : ['The trial balance is out of balance.']),
     ...(suspense === 0n ? [] : ['The suspense account still holds an amount.']),

@@ -2,11 +2,12 @@ import {
   type BalanceSheetLine,
   reclassifyTradeCredits,
 } from '../../../packages/accounting-core/calculators/trade-credits.ts';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type AccountSums, heldBy, movedFrom } from './account-sums.ts';
 
 /** The accounts on which customers owe, and on which suppliers are owed. */
-const TRADE = `('1100', '2000')`;
+const TRADE = `('${AccountCode.AccountsReceivable}', '${AccountCode.AccountsPayable}')`;
 
 /** A line of the position. What customers paid too much stands on their account, but among what the business owes. */
 type Line = readonly [Pick<AccountSums, 'account' | 'type'>, bigint];

@@ -1,11 +1,10 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { soldWithoutCost } from '../../../packages/database/reads/unknown-costs.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type AccountSums, type Days, earnedBy, listed, needOrder, periodSums, totalOf } from './account-sums.ts';
 import { resultFigures } from './ledger-summary.ts';
-
-const RETURNS = '4100';
 
 /** What a period earned and spent. Beside another period, both stand in the one state of the books that this call sees. */
 export function readProfitAndLoss(call: LedgerCall, days: Days, earlier: Days = {}) {
@@ -19,7 +18,7 @@ function profitAndLoss(call: LedgerCall, { from, to }: Days) {
   needOrder({ from, to });
   const accounts = periodSums(call, { from, to });
   const [income, expenses] = [earnedBy(accounts, 'Income'), earnedBy(accounts, 'Expense')];
-  const returns = -totalOf(income.filter(([{ account }]) => account.code === RETURNS));
+  const returns = -totalOf(income.filter(([{ account }]) => account.code === AccountCode.SalesReturns));
   const { revenue, cogs, gross } = resultFigures(call, accounts);
 
   const money = moneyWriter(call);

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { negated, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { permissionsOf, toldTo } from '../../business/roles.ts';
@@ -135,8 +136,8 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
       memo: reason,
       source: { type: 'delivery_challan', id },
       lines: [
-        { account: '5000', debit: cost },
-        { account: '1200', credit: cost },
+        { account: AccountCode.CostOfGoodsSold, debit: cost },
+        { account: AccountCode.Inventory, credit: cost },
       ],
     });
   }

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
@@ -160,7 +161,7 @@ function postSold(call: LedgerCall, sold: readonly MovedGoods[]): void {
     postDifference(call, {
       date,
       more,
-      other: '5000',
+      other: AccountCode.CostOfGoodsSold,
       ...(isAlone && { reference: referenceOf(call, 'sale', id) }),
       source: isAlone ? { type: 'sale_cogs', id } : { type: 'stock_cost', id: uuidv7() },
     });
@@ -174,7 +175,7 @@ export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string)
   const row = book.get(
     `SELECT COALESCE(cogs_minor, 0) - (
        SELECT COALESCE(SUM(l.credit_minor - l.debit_minor), 0) FROM journal_entries e
-       JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id AND a.code = '1200'
+       JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id AND a.code = '${AccountCode.Inventory}'
        WHERE e.tenant_id = ?1 AND e.source_type = 'sale_cogs' AND e.source_id = ?2 AND +e.state = 'final') AS cost
      FROM sales WHERE id = ?2`,
     [tenant.id, saleId],
@@ -183,7 +184,8 @@ export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string)
 }
 
 function postCost(call: LedgerCall, { type, id, productId, from, isIn, more, isLost }: MovedGoods): void {
-  const other = more !== 0n && (isLost ? LOSSES : accountOf(call, { type, id, isIn, productId }));
+  const other =
+    more !== 0n && (isLost ? AccountCode.InventoryAdjustment : accountOf(call, { type, id, isIn, productId }));
   if (!other) return;
   const date = reversalDay(call, from);
   // With this source, the entry is reversed together with its document.
@@ -209,7 +211,7 @@ interface Difference extends Pick<NewEntry, 'date' | 'reference' | 'memo' | 'sou
 
 export function postDifference(call: LedgerCall, { more, other, ...entry }: Difference): void {
   if (more === 0n) return;
-  const [debit, credit] = more > 0n ? ['1200', other] : [other, '1200'];
+  const [debit, credit] = more > 0n ? [AccountCode.Inventory, other] : [other, AccountCode.Inventory];
   postJournalEntry(call, {
     memo: entryNote('Cost of goods, put right later'),
     ...entry,
@@ -226,19 +228,20 @@ function accountOf(
   { type, id, isIn, productId }: Pick<MovedGoods, 'type' | 'id' | 'isIn' | 'productId'>,
 ): string | undefined {
   if (type === 'stock_transfer') return undefined;
-  if (type === 'opening_balance') return '3900';
-  if (type === 'production_issue' || type === 'production_completion') return workAccountOf(call, type, id) ?? '5000';
-  if (type !== 'stock_adjustment') return '5000';
+  if (type === 'opening_balance') return AccountCode.OpeningBalanceEquity;
+  if (type === 'production_issue' || type === 'production_completion')
+    return workAccountOf(call, type, id) ?? AccountCode.CostOfGoodsSold;
+  if (type !== 'stock_adjustment') return AccountCode.CostOfGoodsSold;
   // A first count is posted against 3900, as goods that were there when the book began.
   const opened = call.book.get(
     `SELECT 1 FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
-     JOIN accounts a ON a.id = l.account_id AND a.code = '3900'
+     JOIN accounts a ON a.id = l.account_id AND a.code = '${AccountCode.OpeningBalanceEquity}'
      WHERE e.source_type = 'stock_adjustment' AND e.source_id = ?`,
     [id],
   );
   const { is_opening, items = [] } = findOwn<FirstGoods>(call, 'stock_adjustment', id)?.content ?? {};
   const isFirst = items.some((item) => item.product_id === productId && item.is_first);
-  return is_opening || isFirst || (isIn && opened) ? '3900' : LOSSES;
+  return is_opening || isFirst || (isIn && opened) ? AccountCode.OpeningBalanceEquity : AccountCode.InventoryAdjustment;
 }
 
 /** What an adjustment says of goods that were there when the book began. */
@@ -246,6 +249,3 @@ interface FirstGoods {
   readonly is_opening?: boolean;
   readonly items?: readonly { readonly product_id: string; readonly is_first?: boolean }[];
 }
-
-/** Where stock goes that is written off. */
-export const LOSSES = '5100';

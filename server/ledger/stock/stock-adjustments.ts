@@ -1,4 +1,5 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -175,7 +176,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     keepDetails(call, id, { counted_at: adjustment.countedAt ?? stamp(call) });
   if (isPosted) {
     const on = (account: string, minor: number) => ({ account, [minor > 0 ? 'debit' : 'credit']: Math.abs(minor) });
-    const sides = [on('1200', value), on('3900', -opened), on('5100', opened - value)];
+    const sides = [
+      on(AccountCode.Inventory, value),
+      on(AccountCode.OpeningBalanceEquity, -opened),
+      on(AccountCode.InventoryAdjustment, opened - value),
+    ];
     postJournalEntry(call, {
       date,
       reference: number,

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -65,7 +66,7 @@ export function stockAccount({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant
   const ledger = book.get(
     `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS balance FROM journal_lines l
      JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded' AND e.entry_date <= ?2
-     WHERE l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '1200')`,
+     WHERE l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '${AccountCode.Inventory}')`,
     [tenant.id, asOf],
   );
   return BigInt(String(ledger?.balance ?? 0));

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
@@ -47,8 +48,9 @@ function usualAccounts(
 ) {
   const isTaxed = Number(rate_ppm) > 0;
   return {
-    payable_account_id: isTaxed && tax_type === 'sales' ? accountByCode(call, '2100') : null,
-    receivable_account_id: isTaxed && tax_type === 'purchase' && recoverable ? accountByCode(call, '1300') : null,
+    payable_account_id: isTaxed && tax_type === 'sales' ? accountByCode(call, AccountCode.TaxPayable) : null,
+    receivable_account_id:
+      isTaxed && tax_type === 'purchase' && recoverable ? accountByCode(call, AccountCode.TaxReceivable) : null,
   };
 }
 

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -205,8 +206,8 @@ export function reviewedWithholding(call: LedgerCall): ReviewedRule[] {
   const history = taxLocations(call);
   const reviews = latestReviews(call);
   const accounts = {
-    payable_account_id: accountByCode(call, '2160'),
-    receivable_account_id: accountByCode(call, '1350'),
+    payable_account_id: accountByCode(call, AccountCode.WithholdingTaxPayable),
+    receivable_account_id: accountByCode(call, AccountCode.WithholdingTaxReceivable),
   };
   return book.all('SELECT * FROM server_withholding_rules ORDER BY section, filer_status, valid_from').map((row) => {
     const { id, rate_ppm, valid_to, ...terms } = tellRule(row);

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { WithholdingCertificate } from '../../../public/services/papers/withholding-certificate.ts';
@@ -199,7 +200,11 @@ function postTax(
   paymentId: string,
 ): string {
   const id = uuidv7();
-  const owed = { direction: 'disbursement', method: SETTLEMENT, cashAccountId: accountByCode(call, '2160') } as const;
+  const owed = {
+    direction: 'disbursement',
+    method: SETTLEMENT,
+    cashAccountId: accountByCode(call, AccountCode.WithholdingTaxPayable),
+  } as const;
   postAllocatedPayment(call, { ...tax, ...owed, id });
   keepDetails(call, id, { withheld_from: paymentId } satisfies WithheldDetails);
   keepDetails(call, paymentId, { tax_payment_id: id } satisfies WithheldDetails);
@@ -398,7 +403,7 @@ export function withheldIn(call: LedgerCall, from: string, to: string) {
        LEFT JOIN server_late_tax t ON t.entry_id = e.id
        LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
      WHERE l.tenant_id = ?2 AND l.account_id = ?3 AND e.entry_date <= ?4 AND e.state <> 'superseded'`,
-    [from, tenant.id, accountByCode(call, '2160'), to],
+    [from, tenant.id, accountByCode(call, AccountCode.WithholdingTaxPayable), to],
   );
   const certified = certificates.reduce((total, { totalMinor }) => total + BigInt(totalMinor), 0n);
   return {

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { type AccountSums, earnedSoFar, heldBy, totalOf } from '../statements/account-sums.ts';
@@ -29,7 +30,7 @@ export function controlsOn(
   const [debits, credits] = [sum(accounts.map(({ debit }) => debit)), sum(accounts.map(({ credit }) => credit))];
   const held = (type: string) => totalOf(heldBy(accounts, type));
   const [owned, claimed] = [held('Asset'), held('Liability') + held('Equity') + earnedSoFar(accounts)];
-  const suspense = accounts.find(({ account }) => account.code === '9999');
+  const suspense = accounts.find(({ account }) => account.code === AccountCode.Suspense);
   const open = suspense ? suspense.debit - suspense.credit : 0n;
   const { difference } = inventory;
   return [
@@ -43,8 +44,8 @@ export function controlsOn(
       balanced: owned === claimed,
       message: `Assets ${pounds(owned)}, liabilities and equity ${pounds(claimed)}`,
     },
-    withoutParty(call, day, 'Customer balances', '1100'),
-    withoutParty(call, day, 'Supplier balances', '2000'),
+    withoutParty(call, day, 'Customer balances', AccountCode.AccountsReceivable),
+    withoutParty(call, day, 'Supplier balances', AccountCode.AccountsPayable),
     {
       name: 'Stock',
       balanced: difference === null ? null : inventory.reconciliation_status === 'agrees',

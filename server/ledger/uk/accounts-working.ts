@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { AccountsDraft } from '../../../public/shared/uk/accounts-data.ts';
 import { readBody } from '../../http/read.ts';
@@ -103,12 +104,9 @@ const declarationOf = (
   ...periods: readonly (DeclaredPeriod | undefined)[]
 ) => [company, periods, reporting.framework, reporting.eligibility, reporting.uncertainties];
 
-/** The account of retained earnings. Profits are never posted to it, but shown with it. */
-const RETAINED = '3100';
-
 function earnedIn({ accounts }: BooksOfPeriod) {
   const inPeriod = resultOf(accounts);
-  const retained = accounts.find(({ account }) => account.code === RETAINED);
+  const retained = accounts.find(({ account }) => account.code === AccountCode.RetainedEarnings);
   return { account: retained?.account.id, before: earnedSoFar(accounts) - inPeriod, inPeriod };
 }
 

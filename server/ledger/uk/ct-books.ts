@@ -1,4 +1,4 @@
-import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { AccountCode, DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import { localAccountBalance } from '../../../packages/database/reads/balances.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { CTContext, CTDraft } from '../../../public/shared/uk/ct-data.ts';
@@ -70,7 +70,8 @@ export function assetJournals({ book, tenant }: ReadCall): CTContext['source_ent
      FROM accounts a JOIN journal_lines l ON l.account_id = a.id JOIN journal_entries e ON e.id = l.journal_entry_id
      WHERE a.tenant_id = ?1 AND a.type = 'Asset' AND l.debit_minor > 0 AND e.state = 'final'
        AND e.source_type <> 'reversal'
-       AND (a.code = '1500' OR a.parent_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '1500')
+       AND (a.code = '${AccountCode.FixedAssets}'
+         OR a.parent_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = '${AccountCode.FixedAssets}')
          OR a.id IN (SELECT asset_account_id FROM fixed_assets WHERE tenant_id = ?1))
      ORDER BY e.entry_date DESC, e.rowid DESC, l.line_no LIMIT ${MOST_ASSETS}`,
     [tenant.id],

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { divRound, magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -138,7 +139,7 @@ function lineOf(call: Reading, data: JournalData, keptRule: unknown) {
 /** The account that holds the VAT of a rule. */
 const controlOf = (call: Reading, side: Side, rule: KeptRule | null): string =>
   (side === 'output' ? rule?.snapshot.payable_account_id : rule?.snapshot.receivable_account_id) ??
-  accountByCode(call, side === 'output' ? '2100' : '1300');
+  accountByCode(call, side === 'output' ? AccountCode.TaxPayable : AccountCode.TaxReceivable);
 
 /** The buyer charges itself the VAT that the supplier would have charged, and claims it back in the same journal. */
 function selfCharge(call: Reading, journal: VatJournal, data: JournalData, keptRule: unknown): bigint {

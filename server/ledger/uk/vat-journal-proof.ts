@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
@@ -36,7 +37,7 @@ export function vatControls({ book, tenant }: Reading): Readonly<Record<Side, Re
   const idsOf = (side: Side) => {
     const column = side === 'output' ? 'payable_account_id' : 'receivable_account_id';
     const ofOtherTaxes = `SELECT ${column} FROM tax_codes WHERE tenant_id = ?1 GROUP BY ${column} HAVING MIN(tax_type = 'other')
-      EXCEPT SELECT id FROM accounts WHERE tenant_id = ?1 AND code IN ('2100', '1300')`;
+      EXCEPT SELECT id FROM accounts WHERE tenant_id = ?1 AND code IN ('${AccountCode.TaxPayable}', '${AccountCode.TaxReceivable}')`;
     const ids = `SELECT id FROM (${POSTED_TAX_ACCOUNTS[side]}) EXCEPT SELECT * FROM (${ofOtherTaxes})`;
     return new Set(book.all(ids, [tenant.id]).map(({ id }) => String(id)));
   };
@@ -112,18 +113,50 @@ export const isPlacedBySystem = (sourceType: string): boolean => nonSupplyOf(sou
 /** A journal that was written by hand is such an entry, too, if it uses only these accounts and those that hold money. */
 const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
   // The last one holds what production counted as wages, until payroll has paid them.
-  wages: ['6100', '6110', '2110', '2120', '2130', '2140', '1150', '2210'],
-  depreciation: ['6400', '1590'],
-  written_off_debt: ['6500', '1190', '1100'],
-  payment_of_documents: ['1100', '2000'],
+  wages: [
+    AccountCode.SalariesExpense,
+    AccountCode.EmployerPayrollTaxExpense,
+    AccountCode.EmployeeTaxPayable,
+    AccountCode.EmployerTaxPayable,
+    AccountCode.EmployeeDeductionsPayable,
+    AccountCode.NetPayClearing,
+    AccountCode.EmployeeAdvances,
+    '2210',
+  ],
+  depreciation: [AccountCode.DepreciationExpense, AccountCode.AccumulatedDepreciation],
+  written_off_debt: [
+    AccountCode.BadDebtsExpense,
+    AccountCode.AllowanceForDoubtfulDebts,
+    AccountCode.AccountsReceivable,
+  ],
+  payment_of_documents: [AccountCode.AccountsReceivable, AccountCode.AccountsPayable],
 };
 
 /** Assets on which no costs wait for another month, as prepaid ones do. */
-const OTHER_ASSETS: readonly string[] = ['1100', '1150', '1160', '1190', '1200', '1300', '1350', '1500', '1590'];
-const ACCRUED = '2200';
+const OTHER_ASSETS: readonly string[] = [
+  AccountCode.AccountsReceivable,
+  AccountCode.EmployeeAdvances,
+  AccountCode.SupplierAdvances,
+  AccountCode.AllowanceForDoubtfulDebts,
+  AccountCode.Inventory,
+  AccountCode.TaxReceivable,
+  AccountCode.WithholdingTaxReceivable,
+  AccountCode.FixedAssets,
+  AccountCode.AccumulatedDepreciation,
+];
 
 /** Debts that are no loans: some wait for a supply, and wages and taxes have policies of their own. */
-const OTHER_DEBTS: readonly string[] = ['2000', '2110', '2120', '2130', '2140', '2150', '2160', '2170', ACCRUED];
+const OTHER_DEBTS: readonly string[] = [
+  AccountCode.AccountsPayable,
+  AccountCode.EmployeeTaxPayable,
+  AccountCode.EmployerTaxPayable,
+  AccountCode.EmployeeDeductionsPayable,
+  AccountCode.NetPayClearing,
+  AccountCode.CustomerCredits,
+  AccountCode.WithholdingTaxPayable,
+  AccountCode.CustomerAdvances,
+  AccountCode.AccruedExpenses,
+];
 
 /** Why a journal is proved to be no supply: by where it comes from and by the accounts on which it stands. */
 export function exclusionPolicies({ sourceType, lines, moved, belowZero }: JournalFacts): string[] {
@@ -142,7 +175,9 @@ export function exclusionPolicies({ sourceType, lines, moved, belowZero }: Journ
   const isTiming = areAll(
     ({ type, code, control }) =>
       control === null &&
-      (type === 'Expense' || code === ACCRUED || (type === 'Asset' && !OTHER_ASSETS.includes(code))),
+      (type === 'Expense' ||
+        code === AccountCode.AccruedExpenses ||
+        (type === 'Asset' && !OTHER_ASSETS.includes(code))),
   );
   const movesCosts = others.some(({ type }) => type === 'Expense') && others.some(({ type }) => type !== 'Expense');
   return [
@@ -164,13 +199,22 @@ export function exclusionPolicies({ sourceType, lines, moved, belowZero }: Journ
 const SIDES = ['output', 'input'] as const;
 
 /** What HMRC gets for employees: many pay it together with their VAT. */
-const PAYE: readonly string[] = ['2110', '2120'];
+const PAYE: readonly string[] = [AccountCode.EmployeeTaxPayable, AccountCode.EmployerTaxPayable];
 
-const STOCK: readonly string[] = ['1200', '5000', '5100'];
+const STOCK: readonly string[] = [AccountCode.Inventory, AccountCode.CostOfGoodsSold, AccountCode.InventoryAdjustment];
 
 /** Accounts for what was paid ahead or accrued, whose supply is still to come. */
-const WAITING: readonly string[] = ['1160', '2170', ACCRUED];
-const RECEIVABLE: readonly string[] = ['1100', '1150', '1190', '1350'];
+const WAITING: readonly string[] = [
+  AccountCode.SupplierAdvances,
+  AccountCode.CustomerAdvances,
+  AccountCode.AccruedExpenses,
+];
+const RECEIVABLE: readonly string[] = [
+  AccountCode.AccountsReceivable,
+  AccountCode.EmployeeAdvances,
+  AccountCode.AllowanceForDoubtfulDebts,
+  AccountCode.WithholdingTaxReceivable,
+];
 
 const isPlainDebt = ({ type, code, control }: JournalLine): boolean =>
   control === null &&
@@ -241,8 +285,6 @@ export type JournalRow = Pick<PostedRow, 'is_capital'> & {
   readonly accounts: string;
 };
 
-const DISPOSAL = '4950';
-
 /**
  * What was paid for with a journal, or on its account, as people have to classify it: each cost and income, the things that were
  * bought or sold, and what was paid ahead. VAT that only went to HMRC or came from there belongs to none of them.
@@ -254,7 +296,8 @@ export function suppliedBy(journal: JournalFacts): readonly JournalRow[] {
     ({ type, code }) => type === 'Asset' && !RECEIVABLE.includes(code) && !WAITING.includes(code),
   );
   // What a thing was sold for is what is left of its cost, its depreciation and its gain.
-  const ofThings = things.length > 0 ? open.filter((line) => things.includes(line) || line.code === DISPOSAL) : [];
+  const ofThings =
+    things.length > 0 ? open.filter((line) => things.includes(line) || line.code === AccountCode.AssetDisposal) : [];
   const row = (side: Side, lines: readonly JournalLine[], is_capital = false): JournalRow => {
     const debit = sum(lines.map(debitOf));
     const accounts = lines.map(({ label }) => label).join(', ');

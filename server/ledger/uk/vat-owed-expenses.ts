@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { SETTLEMENT } from '../money/settlements.ts';
 import type { Settled } from './vat-debts.ts';
@@ -109,7 +110,7 @@ const EVENTS = `
         - (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_document_allocations WHERE document_id = e.source_id) AS amount,
       e.source_type AS kind, t.day AS gone_on
     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
-      JOIN accounts a ON a.id = l.account_id AND a.code = '2000' LEFT JOIN taken t ON t.id = e.id
+      JOIN accounts a ON a.id = l.account_id AND a.code = '${AccountCode.AccountsPayable}' LEFT JOIN taken t ON t.id = e.id
     WHERE e.tenant_id = ?1 AND e.source_type IN ('expense', 'opening_balance', 'refund') AND e.state <> 'superseded'
     GROUP BY e.id, l.party_id HAVING SUM(l.credit_minor - l.debit_minor) > 0
   ), loose AS (

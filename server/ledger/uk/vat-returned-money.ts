@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { Settled } from './vat-debts.ts';
 
@@ -75,7 +76,8 @@ const EVENTS = `
   ), refunds AS (
     SELECT e.id, l.party_id, e.entry_date, abs(SUM(l.debit_minor - l.credit_minor)) AS amount, t.day AS undone_on
     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
-      JOIN accounts a ON a.id = l.account_id AND a.code IN ('1100', '2000') LEFT JOIN taken t ON t.id = e.id
+      JOIN accounts a ON a.id = l.account_id AND a.code IN ('${AccountCode.AccountsReceivable}', '${AccountCode.AccountsPayable}')
+      LEFT JOIN taken t ON t.id = e.id
     WHERE e.tenant_id = ?1 AND e.source_type = 'refund' GROUP BY e.id
   )
   SELECT 1 AS step, 'return' AS event, id, party_id, document_date AS day, total_minor AS amount,

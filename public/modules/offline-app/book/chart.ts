@@ -1,29 +1,29 @@
-import { DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
+import { AccountCode, DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
 import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../../packages/shared/decimal.ts';
 import { classOfType } from '../../../shared/account-classes.ts';
 import type { AccountHead, BankRegister, ShellBook, StoredDecimal } from '../../../shared/shell-records.ts';
 
 /** Under what the accounts stand with which every book of the shell starts. */
 const GROUPS: Readonly<Record<string, string>> = {
-  1000: 'Bank & Cash',
-  1010: 'Bank & Cash',
-  1100: 'Accounts Receivable',
-  1200: 'Inventory',
-  1500: 'Fixed Asset',
-  1590: 'Fixed Asset',
-  2000: 'Accounts Payable',
-  2100: 'Tax Payable',
-  2200: 'Accrued Expense',
-  3000: 'Capital',
-  3100: 'Retained Earnings',
-  3900: 'Reserves',
-  4000: 'Sales',
-  4100: 'Sales',
-  5000: 'Cost of Sales',
-  6000: 'Operating Expense',
-  6100: 'Payroll Expense',
-  6400: 'Depreciation',
-  6900: 'Operating Expense',
+  [AccountCode.Cash]: 'Bank & Cash',
+  [AccountCode.Bank]: 'Bank & Cash',
+  [AccountCode.AccountsReceivable]: 'Accounts Receivable',
+  [AccountCode.Inventory]: 'Inventory',
+  [AccountCode.FixedAssets]: 'Fixed Asset',
+  [AccountCode.AccumulatedDepreciation]: 'Fixed Asset',
+  [AccountCode.AccountsPayable]: 'Accounts Payable',
+  [AccountCode.TaxPayable]: 'Tax Payable',
+  [AccountCode.AccruedExpenses]: 'Accrued Expense',
+  [AccountCode.OwnerCapital]: 'Capital',
+  [AccountCode.RetainedEarnings]: 'Retained Earnings',
+  [AccountCode.OpeningBalanceEquity]: 'Reserves',
+  [AccountCode.SalesRevenue]: 'Sales',
+  [AccountCode.SalesReturns]: 'Sales',
+  [AccountCode.CostOfGoodsSold]: 'Cost of Sales',
+  [AccountCode.Rent]: 'Operating Expense',
+  [AccountCode.SalariesExpense]: 'Payroll Expense',
+  [AccountCode.DepreciationExpense]: 'Depreciation',
+  [AccountCode.OtherExpenses]: 'Operating Expense',
 };
 
 /** Code, name and class are the server's and the offline engine's; the others of their chart come with the first pull. */
@@ -33,8 +33,8 @@ export const CANONICAL_CHART: readonly Readonly<AccountHead>[] = DEFAULT_CHART.f
 });
 
 // For other pages and the phone application: nothing here reads these two.
-export const TAX_PAYABLE_CODE = '2100';
-export const TAX_RECEIVABLE_CODE = '1300';
+export const TAX_PAYABLE_CODE = AccountCode.TaxPayable;
+export const TAX_RECEIVABLE_CODE = AccountCode.TaxReceivable;
 
 /** The chart of a new book. The server has these accounts by itself, so there is nothing to send until one is edited. */
 export const freshChart = (): AccountHead[] => CANONICAL_CHART.map((standard) => ({ ...standard, sy: 'chart' }));
@@ -43,22 +43,22 @@ export const freshBanks = (): BankRegister[] => [{ c: 'BNK-CASH', n: 'Cash in Ha
 
 /** From the older private chart to today's. Some codes stand on both sides, so a book must go through it only once. */
 const CODE_REMAP: ReadonlyMap<string, string> = new Map([
-  ['1010', '1000'],
-  ['1020', '1010'],
-  ['1030', '1010'],
-  ['1300', '1500'],
-  ['1310', '1590'],
-  ['2100', '2000'],
-  ['2200', '2100'],
-  ['2300', '2200'],
-  ['3100', '3000'],
-  ['3200', '3100'],
-  ['4100', '4000'],
-  ['4150', '4100'],
-  ['5100', '5000'],
-  ['5200', '6100'],
-  ['5300', '6000'],
-  ['5400', '6400'],
+  ['1010', AccountCode.Cash],
+  ['1020', AccountCode.Bank],
+  ['1030', AccountCode.Bank],
+  ['1300', AccountCode.FixedAssets],
+  ['1310', AccountCode.AccumulatedDepreciation],
+  ['2100', AccountCode.AccountsPayable],
+  ['2200', AccountCode.TaxPayable],
+  ['2300', AccountCode.AccruedExpenses],
+  ['3100', AccountCode.OwnerCapital],
+  ['3200', AccountCode.RetainedEarnings],
+  ['4100', AccountCode.SalesRevenue],
+  ['4150', AccountCode.SalesReturns],
+  ['5100', AccountCode.CostOfGoodsSold],
+  ['5200', AccountCode.SalariesExpense],
+  ['5300', AccountCode.Rent],
+  ['5400', AccountCode.DepreciationExpense],
 ]);
 
 /** No currency has more. */

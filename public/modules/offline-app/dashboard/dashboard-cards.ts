@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
@@ -33,7 +34,10 @@ const UNREAD = '—';
 const UNCOSTED = 'The cost of some goods isn’t known yet';
 const UNCOSTED_TODAY = 'Earned today: {amount}. The cost of some goods isn’t known yet';
 const NOT_HERE = 'Not available on this device yet';
-const CONTROL_NAMES: Readonly<Record<string, string>> = { '1000': 'Cash control', '1010': 'Bank control' };
+const CONTROL_NAMES: Readonly<Record<string, string>> = {
+  [AccountCode.Cash]: 'Cash control',
+  [AccountCode.Bank]: 'Bank control',
+};
 
 export function dashboardCards(shell: Shell): DashboardCards {
   const { $, D, S } = shell;

@@ -1,4 +1,4 @@
-import { DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
+import { AccountCode, DEFAULT_CHART } from '../../../../packages/accounting-core/chart.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import type { SaveAnswer } from '../../../services/forms/shell-form-runtime.ts';
 import { CLS } from '../../../shared/account-classes.ts';
@@ -30,7 +30,16 @@ declare module '../context.ts' {
   interface ShellFunctions extends AccountHeadFunctions {}
 }
 
-const SYSTEM_HEADS: readonly string[] = ['1000', '1100', '1200', '2000', '3100', '3900', '4000', '5000'];
+const SYSTEM_HEADS: readonly string[] = [
+  AccountCode.Cash,
+  AccountCode.AccountsReceivable,
+  AccountCode.Inventory,
+  AccountCode.AccountsPayable,
+  AccountCode.RetainedEarnings,
+  AccountCode.OpeningBalanceEquity,
+  AccountCode.SalesRevenue,
+  AccountCode.CostOfGoodsSold,
+];
 
 /** The codes of the standard chart are taken on the server, whether this device has heard of them or not. */
 const STANDARD = DEFAULT_CHART.map(({ code }) => Number(code));

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
 import { html } from '../../../core/markup.ts';
 import { tell } from '../../../core/phrases.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
@@ -33,12 +34,15 @@ interface Movement {
 }
 
 const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
-  ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true, usual: '3000' }],
-  ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true, usual: '4900' }],
+  ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true, usual: AccountCode.OwnerCapital }],
+  ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true, usual: AccountCode.OtherIncome }],
   ['asset', { title: 'Asset purchase', class: 'asset', subs: ['Fixed Asset'] }],
   // Heads that came from the server, as suggested ones do, stand under nothing.
-  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings', ''], usual: '3000' }],
-  ['other-payment', { title: 'Other payment', class: 'expense', usual: '6900' }],
+  [
+    'withdrawal',
+    { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings', ''], usual: AccountCode.OwnerCapital },
+  ],
+  ['other-payment', { title: 'Other payment', class: 'expense', usual: AccountCode.OtherExpenses }],
 ]);
 
 const SHEET = sheet(

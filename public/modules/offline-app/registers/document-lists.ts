@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
 import { element } from '../../../core/element.ts';
@@ -41,7 +42,7 @@ const REGISTERS = {
     one: '{count} invoice',
     many: '{count} invoices',
     /** The account that says what is open. */
-    open: { code: '1100', text: '{amount} receivable' },
+    open: { code: AccountCode.AccountsReceivable, text: '{amount} receivable' },
   },
   bills: {
     table: '#billTable tbody',
@@ -52,7 +53,7 @@ const REGISTERS = {
     none: 'No purchase bills yet.',
     one: '{count} bill',
     many: '{count} bills',
-    open: { code: '2000', text: '{amount} payable' },
+    open: { code: AccountCode.AccountsPayable, text: '{amount} payable' },
   },
   payments: {
     table: '#payTable tbody',

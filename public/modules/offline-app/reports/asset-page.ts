@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
 import { element } from '../../../core/element.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html } from '../../../core/markup.ts';
@@ -19,8 +20,6 @@ declare module '../context.ts' {
   interface ShellFunctions extends AssetPageFunctions {}
 }
 
-const COST = '1500';
-const WRITTEN_OFF = '1590';
 const COLUMNS = 8;
 /** The register says what there is; what was paid for it is posted apart. */
 const UNPOSTED = 'What you paid for it is entered separately.';
@@ -35,7 +34,10 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
   function inLedger(): { cost: bigint; written: bigint } | undefined {
     if (!shell.canonicalFiguresReady()) return undefined;
     try {
-      return { cost: shell.accountNaturalMinor(COST), written: -shell.accountNaturalMinor(WRITTEN_OFF) };
+      return {
+        cost: shell.accountNaturalMinor(AccountCode.FixedAssets),
+        written: -shell.accountNaturalMinor(AccountCode.AccumulatedDepreciation),
+      };
     } catch {
       return undefined;
     }

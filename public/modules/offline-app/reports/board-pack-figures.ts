@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
 import { monthDays } from '../../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../core/phrases.ts';
@@ -11,9 +12,9 @@ import { isCostOfSales } from '../../../shared/expense-breakdown.ts';
 import type { Shell } from '../context.ts';
 
 const CONTROLS: Readonly<Record<string, string>> = {
-  1100: 'Accounts Receivable',
-  1200: 'Inventory',
-  2000: 'Accounts Payable',
+  [AccountCode.AccountsReceivable]: 'Accounts Receivable',
+  [AccountCode.Inventory]: 'Inventory',
+  [AccountCode.AccountsPayable]: 'Accounts Payable',
 };
 
 interface Months {

@@ -1,3 +1,4 @@
+import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
 import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
 import { linesOfTrade } from '../../../../packages/database/reads/trade.ts';
 import type { SqliteLike, SqlRow } from '../../../../packages/database/sqlite-like.ts';
@@ -46,7 +47,7 @@ const latest = (table: string, where = '', limit = LATEST) =>
 const numberIn = (column: string) => `IIF(d.${column}_provisional, NULL, d.${column}) AS number`;
 
 /** The stock, its cost and the equity of the first day: nobody enters what goes there. */
-const BY_ITSELF = "'1200', '5000', '3900'";
+const BY_ITSELF = `'${AccountCode.Inventory}', '${AccountCode.CostOfGoodsSold}', '${AccountCode.OpeningBalanceEquity}'`;
 
 const KINDS: readonly string[] = [
   `SELECT 'sale' AS kind, d.id, ${numberIn('invoice_no')}, d.sale_date AS day, p.display_name AS party, d.notes, d.currency,
