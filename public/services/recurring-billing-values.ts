@@ -1,6 +1,7 @@
 import type { PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
 import { decimalUnits, isDigits } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
+import { SMALL_FREQUENCIES } from '../shared/recurrence.ts';
 import {
   asSent,
   type Check,
@@ -81,7 +82,7 @@ const decimal = (decimals: number) => valid((value): value is string => decimalU
 const SCHEDULE = {
   id,
   status: valid(isOneOf('active', 'paused', 'cancelled')),
-  recurrence_type: valid(isOneOf('daily', 'weekly', 'monthly', 'quarterly', 'yearly', 'custom')),
+  recurrence_type: valid(isOneOf(...SMALL_FREQUENCIES, 'custom')),
   next_generation_date: day,
   generation_count: valid(isCount),
   ...asSent('end_date'),

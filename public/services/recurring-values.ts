@@ -1,6 +1,7 @@
 import { decimalsIn, isDecimal } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import type { ExactMoney } from '../shared/money.ts';
+import { ENTRY_FREQUENCIES, type EntryFrequency } from '../shared/recurrence.ts';
 import {
   checkFields,
   checkRows,
@@ -23,18 +24,16 @@ const MONTHLY = {
   Monthly: (amount: bigint) => amount,
   Quarterly: (amount: bigint, money: Money) => money.divideByQtyExact(amount, 3),
   Yearly: (amount: bigint, money: Money) => money.divideByQtyExact(amount, 12),
-};
+} satisfies Record<EntryFrequency, (amount: bigint, money: Money) => bigint>;
 
-export const FREQUENCIES = ['Monthly', 'Weekly', 'Quarterly', 'Yearly'] as const;
-
-const isFrequency = isOneOf(...FREQUENCIES);
+const isFrequency = isOneOf(...ENTRY_FREQUENCIES);
 
 /** An entry that comes again, as the server lists it. */
 export interface Schedule extends Fields {
   readonly id: string;
   readonly title: string;
   readonly memo?: string | null;
-  readonly frequency: (typeof FREQUENCIES)[number];
+  readonly frequency: EntryFrequency;
   readonly amount: string;
   readonly currency: string;
   readonly debit_account_id: string;

@@ -14,24 +14,34 @@ export interface Pause {
   readonly until: string;
 }
 
-const STEPS = {
+/** How often something may come again, in the order in which forms offer it. */
+export const FREQUENCIES = ['Monthly', 'Daily', 'Weekly', 'Quarterly', 'Yearly'] as const;
+export type Frequency = (typeof FREQUENCIES)[number];
+
+/** Schedules of invoices and bills write it in small letters. */
+export type SmallFrequency = Lowercase<Frequency>;
+export const smallFrequency = (frequency: Frequency) => frequency.toLowerCase() as SmallFrequency;
+export const SMALL_FREQUENCIES: readonly SmallFrequency[] = FREQUENCIES.map(smallFrequency);
+
+/** Entries of the journal don't come again every day. */
+export type EntryFrequency = Exclude<Frequency, 'Daily'>;
+export const ENTRY_FREQUENCIES = FREQUENCIES.filter((one): one is EntryFrequency => one !== 'Daily');
+
+const STEPS: Readonly<Record<SmallFrequency, { readonly days: number } | { readonly months: number }>> = {
   daily: { days: 1 },
   weekly: { days: 7 },
   monthly: { months: 1 },
   quarterly: { months: 3 },
   yearly: { months: 12 },
-} satisfies Record<string, { days: number } | { months: number }>;
+};
 
-type Frequency = keyof typeof STEPS;
-
-/** Some schedules write it with a capital. */
-export type FrequencyWord = Frequency | Capitalize<Frequency>;
+export type FrequencyWord = Frequency | SmallFrequency;
 
 /** The day of the month that a schedule keeps to, also after shorter months: the 31st, or 29 February. */
 export const keptDay = (first: string): number => Number(first.slice(8));
 
 export function recurrence(frequency: FrequencyWord, kept: number, pauses: readonly Pause[] = []): Recurrence {
-  const step = STEPS[frequency.toLowerCase() as Frequency];
+  const step = STEPS[frequency.toLowerCase() as SmallFrequency];
   const following = (day: string) => ('days' in step ? calendarShift(day, step.days) : inMonth(day, step.months, kept));
   const isInPause = (day: string) => pauses.some(({ since, until }) => since <= day && day < until);
   const from: Recurrence['from'] = (first, isLeftOut) => {

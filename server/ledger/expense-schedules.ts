@@ -4,7 +4,13 @@ import { divRound } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { ExpenseSchedule } from '../../public/modules/recurring-expenses/schedule-row.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
-import { type FrequencyWord, keptDay, type Recurrence, recurrence } from '../../public/shared/recurrence.ts';
+import {
+  type Frequency,
+  type FrequencyWord,
+  keptDay,
+  type Recurrence,
+  recurrence,
+} from '../../public/shared/recurrence.ts';
 import { recordChange } from '../business/audit.ts';
 import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
@@ -52,8 +58,6 @@ export const expenseSchedules: Migration = {
       PRIMARY KEY (schedule_id, scheduled_for)
     ) WITHOUT ROWID;`,
 };
-
-export const FREQUENCIES = ['Monthly', 'Daily', 'Weekly', 'Quarterly', 'Yearly'] as const;
 
 export interface ExpenseTerms {
   readonly account_code: string;
@@ -111,7 +115,7 @@ const find = (call: LedgerCall, id: string): SqlRow =>
 
 export interface NewSchedule {
   readonly title: string;
-  readonly frequency: (typeof FREQUENCIES)[number];
+  readonly frequency: Frequency;
   readonly start_date: string;
   readonly end_date?: string | undefined;
   readonly terms: ExpenseTerms;

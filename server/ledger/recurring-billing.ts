@@ -12,7 +12,13 @@ import type {
   RecurringDetail,
   RecurringSchedule,
 } from '../../public/services/recurring-billing-values.ts';
-import { type FrequencyWord, keptDay, type Recurrence, recurrence } from '../../public/shared/recurrence.ts';
+import {
+  type FrequencyWord,
+  keptDay,
+  type Recurrence,
+  recurrence,
+  type SmallFrequency,
+} from '../../public/shared/recurrence.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
@@ -54,8 +60,6 @@ export const recurringSince: Migration = {
   sql: 'ALTER TABLE server_recurring_billing ADD COLUMN created_at TEXT',
 };
 
-export const RECURRENCES = ['daily', 'weekly', 'monthly', 'quarterly', 'yearly'] as const;
-
 /** A line as it is kept. */
 export interface BillingLine {
   readonly id: string;
@@ -84,7 +88,7 @@ export interface BillingTerms {
   readonly id: string;
   readonly template: string;
   readonly party_id: string;
-  readonly recurrence_type: (typeof RECURRENCES)[number];
+  readonly recurrence_type: SmallFrequency;
   readonly start_date: string;
   readonly end_date: string | null;
   readonly due_days_offset: number;

@@ -1,10 +1,10 @@
+import { FREQUENCIES } from '../../public/shared/recurrence.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount } from '../ledger/amounts.ts';
 import {
   addSchedule,
   expenseSchedules,
-  FREQUENCIES,
   postOccurrence,
   readSchedule,
   SCHEDULES,

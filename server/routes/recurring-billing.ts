@@ -1,5 +1,6 @@
 import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { SMALL_FREQUENCIES } from '../../public/shared/recurrence.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, digits, emptyOr, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -11,7 +12,6 @@ import {
   type CodedLine,
   generateDraft,
   listBilling,
-  RECURRENCES,
   readBilling,
   recurringBilling,
   recurringSince,
@@ -47,7 +47,7 @@ const line = record({
 
 const terms = {
   party_id: id,
-  recurrence_type: oneOf(...RECURRENCES),
+  recurrence_type: oneOf(...SMALL_FREQUENCIES),
   start_date: day,
   end_date: emptyOr(day),
   due_days_offset: whole({ min: 0, max: 365 }),

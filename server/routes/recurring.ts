@@ -3,7 +3,7 @@ import { insert } from '../../packages/database/insert.ts';
 import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
-import { keptDay } from '../../public/shared/recurrence.ts';
+import { ENTRY_FREQUENCIES, keptDay } from '../../public/shared/recurrence.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -27,7 +27,7 @@ const schedule = record({
   id: optional(id),
   title: text(200, { min: 1 }),
   memo: optional(text(2000)),
-  frequency: oneOf('Weekly', 'Monthly', 'Quarterly', 'Yearly'),
+  frequency: oneOf(...ENTRY_FREQUENCIES),
   max_runs: optional(whole({ min: 1, max: 1200 })),
   recognition: optional(flag),
   /** The forms state the one, reviewed instructions the other. */

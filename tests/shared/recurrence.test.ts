@@ -1,5 +1,6 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { type FrequencyWord, keptDay, recurrence } from '../../public/shared/recurrence.ts';
+import { ENTRY_FREQUENCIES, type FrequencyWord, keptDay, recurrence } from '../../public/shared/recurrence.ts';
 
 test.for<[FrequencyWord, string, string[]]>([
   ['Monthly', '2027-12-31', ['2028-01-31', '2028-02-29', '2028-03-31', '2028-04-30', '2028-05-31']],
@@ -21,4 +22,11 @@ test.for<[FrequencyWord, string, string[]]>([
     until,
     until,
   ]);
+});
+
+test('texts that say how often an entry may come again name every choice', () => {
+  const texts = readFileSync('texts/instructions.txt', 'utf8').split('\n');
+  const listing = texts.filter((text) => /^\S.*Weekly.*Yearly/.test(text));
+  expect(listing).toHaveLength(2);
+  for (const text of listing) for (const choice of ENTRY_FREQUENCIES) expect(text).toContain(choice);
 });

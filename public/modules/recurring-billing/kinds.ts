@@ -11,6 +11,7 @@ import {
   type RecurringSchedule,
 } from '../../services/recurring-billing-values.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { FREQUENCIES, smallFrequency } from '../../shared/recurrence.ts';
 import { priceLines, taxRateOn } from '../trade/trade-line.ts';
 
 /** What follows from the kind of document that a schedule makes. */
@@ -85,13 +86,7 @@ export function comesTo(lines: readonly RecurringLine[], currency: string, day: 
 }
 
 /** How often a schedule makes a document, and how each is called. */
-export const RECURRENCES = [
-  ['monthly', 'Monthly'],
-  ['daily', 'Daily'],
-  ['weekly', 'Weekly'],
-  ['quarterly', 'Quarterly'],
-  ['yearly', 'Yearly'],
-] as const;
+export const RECURRENCES = FREQUENCIES.map((word) => [smallFrequency(word), word] as const);
 
 export const recurrenceWord = (type: string): string => RECURRENCES.find(([value]) => value === type)?.[1] ?? type;
 

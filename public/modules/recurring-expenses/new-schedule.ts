@@ -15,6 +15,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 import { taxFields } from '../../services/taxes/asks-for-tax.ts';
+import { FREQUENCIES } from '../../shared/recurrence.ts';
 import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
 import { followTax, rateOptions } from '../expenses/expense-tax.ts';
 import { readExpenseSchedule } from './schedule-row.ts';
@@ -36,8 +37,6 @@ type ScheduleBody = {
     readonly notes: string;
   };
 };
-
-const FREQUENCIES = ['Monthly', 'Daily', 'Weekly', 'Quarterly', 'Yearly'] as const;
 
 /** Writes down what is spent again and again. It posts nothing. */
 export async function newSchedule(page: Page, may: Permits, saved: () => unknown): Promise<void> {

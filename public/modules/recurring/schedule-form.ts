@@ -11,10 +11,10 @@ import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
-import { FREQUENCIES } from '../../services/recurring-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { pastRunsQuestion } from '../../services/reviews/past-runs.ts';
+import { ENTRY_FREQUENCIES } from '../../shared/recurrence.ts';
 import { partyKindOf } from '../journal/entry-lines.ts';
 
 /** Writes down an entry that comes again. It is posted when its day comes; one that is due already, with the next reading. */
@@ -43,7 +43,7 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
     fields: html`<label class="f">${inMarkup('Schedule Title *')}<input name="title" required maxlength="200" dir="auto"
         autocomplete="off" placeholder="${say('e.g. Monthly Office Rent, Cloud Hosting')}"></label>
       <div class="grid2">
-        <label class="f">${inMarkup('Frequency *')}<select name="frequency">${wordOptions(FREQUENCIES, 'Monthly')}</select></label>
+        <label class="f">${inMarkup('Frequency *')}<select name="frequency">${wordOptions(ENTRY_FREQUENCIES, 'Monthly')}</select></label>
         <label class="f">${inMarkup(['Amount ({currency}) *', { currency }])}<input name="amount" required inputmode="decimal"
           autocomplete="off" placeholder="0.00"></label>
         ${safeHtml(account('debit_account_id', 'Debit Account (Expense / Asset) *'))}

@@ -1,4 +1,5 @@
 import { monthDays } from '../../../packages/shared/calendar-day.ts';
+import { ENTRY_FREQUENCIES, type EntryFrequency } from '../recurrence.ts';
 import { readAsset } from './asset-command.ts';
 import { readBudget } from './budget-command.ts';
 import { blankCommand, blankCommandLine } from './command.ts';
@@ -41,8 +42,16 @@ function readOpeningStock(sentence: Sentence): Answer {
   return { ...blankCommand('inventory.opening'), lines: bought?.lines ?? [], stock: { mode: 'opening' } };
 }
 
-const SCHEDULE =
-  /^(?:please )?(?:schedule|recogni[sz]e|spread) (?:rs\.? )?(\d[\d,]*(?:\.\d+)?) (?:of )?(prepaid|loan|interest) ?(.*?) ?(weekly|monthly|quarterly|yearly|every month|every week|every year)? (?:for|over) (\d+) (?:weeks?|months?|quarters?|years?|times)$/;
+const HOW_OFTEN: Readonly<Record<EntryFrequency, readonly string[]>> = {
+  Weekly: ['weekly', 'every week'],
+  Monthly: ['monthly', 'every month'],
+  Quarterly: ['quarterly'],
+  Yearly: ['yearly', 'every year'],
+};
+const SCHEDULE = new RegExp(
+  '^(?:please )?(?:schedule|recogni[sz]e|spread) (?:rs\\.? )?(\\d[\\d,]*(?:\\.\\d+)?) (?:of )?(prepaid|loan|interest) ?(.*?)' +
+    ` ?(${Object.values(HOW_OFTEN).flat().join('|')})? (?:for|over) (\\d+) (?:weeks?|months?|quarters?|years?|times)$`,
+);
 /** "Schedule loan interest 3000 monthly" */
 const AMOUNT_BEHIND =
   /^((?:please )?(?:schedule|recogni[sz]e|spread) )((?:prepaid|loan|interest)[a-z ]*?) (?:of )?(?:rs )?(\d[\d,]*(?:\.\d+)?) /;
@@ -59,14 +68,11 @@ function readSchedule({ text }: Sentence): Answer {
     ...blankCommand(isPrepaid ? 'expense.schedule' : 'liability.schedule'),
     total: total.replaceAll(',', ''),
     lines: [{ ...blankCommandLine(), account_name: name || (isPrepaid ? null : 'interest') }, blankCommandLine()],
-    recurrence: { frequency: frequencyOf(how), occurrences: occurrences ?? null },
+    recurrence: {
+      frequency: ENTRY_FREQUENCIES.find((one) => HOW_OFTEN[one].includes(how)) ?? null,
+      occurrences: occurrences ?? null,
+    },
   };
-}
-
-function frequencyOf(said: string): string {
-  if (/week/.test(said)) return 'Weekly';
-  if (/quarter/.test(said)) return 'Quarterly';
-  return /year/.test(said) ? 'Yearly' : 'Monthly';
 }
 
 const AHEAD = '(?:prepaid|prepayment|advance|peshgi|پیشگی)';

@@ -1,3 +1,4 @@
+import type { EntryFrequency } from '../recurrence.ts';
 import type { Adapter } from './workflows.ts';
 
 /**
@@ -200,7 +201,7 @@ interface ScheduleDraft {
   /** The amount of each entry, in minor units. */
   amount_minor: string;
   max_runs: number;
-  frequency: 'Weekly' | 'Monthly' | 'Quarterly' | 'Yearly';
+  frequency: EntryFrequency;
   debit_account_id: string;
   credit_account_id: string;
 }

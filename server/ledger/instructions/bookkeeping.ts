@@ -1,5 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { ENTRY_FREQUENCIES } from '../../../public/shared/recurrence.ts';
 import { hasYears, listPeriods, openYears } from '../accounts/periods.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { countedLines } from './goods.ts';
@@ -101,8 +102,6 @@ function period(action: 'close' | 'lock'): Preparer {
   };
 }
 
-const FREQUENCIES = ['Weekly', 'Monthly', 'Quarterly', 'Yearly'] as const;
-
 /** Entries that come a known number of times: an expense, against what was paid ahead or what is owed. */
 function schedule(recognition: boolean): Preparer {
   return {
@@ -113,7 +112,7 @@ function schedule(recognition: boolean): Preparer {
       const other = findOther(preparation, recognition);
       const amount = preparation.amount(command.total, 'Say how much it is each time.');
       const { frequency: how = 'Monthly', occurrences } = command.recurrence ?? {};
-      const frequency = FREQUENCIES.find((known) => known.toLowerCase() === how?.trim().toLowerCase());
+      const frequency = ENTRY_FREQUENCIES.find((known) => known.toLowerCase() === how?.trim().toLowerCase());
       if (!frequency) preparation.need('Write how often: Weekly, Monthly, Quarterly or Yearly.');
       const runs = Number(occurrences?.trim());
       if (!Number.isInteger(runs) || runs < 1) preparation.need('Say how many times, for example "for 12 months".');
