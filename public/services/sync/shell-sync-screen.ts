@@ -93,7 +93,8 @@ export function createSyncScreen(
     if (!guard || guard.hidden !== stale) return;
     guard.hidden = !stale;
     $('#toast')?.classList.toggle('over-recovery', stale);
-    if (stale) $('#recoverySignOut')?.focus();
+    // Not a button: it may appear between two scans, and the scanner presses Enter.
+    if (stale) $('#recoveryTitle')?.focus();
   }
 
   function showStanding(facts: Facts): void {

@@ -35,7 +35,7 @@ declare module '../context.ts' {
 }
 
 const GUARD = html`<section id="recoveryGuard" role="alertdialog" aria-modal="true" aria-labelledby="recoveryTitle" hidden>
-  <h2 id="recoveryTitle">This device needs the new books</h2>
+  <h2 id="recoveryTitle" tabindex="-1">This device needs the new books</h2>
   <p>The books on the server were put back to an earlier day, or cleared. What this device shows is from before that.</p>
   <p>What was entered here is kept. Until this device has the new books, nothing is uploaded or downloaded.</p>
   <p id="recoveryStatus" role="status" aria-live="polite"></p>

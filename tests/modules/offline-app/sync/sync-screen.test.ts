@@ -44,7 +44,7 @@ function openScreen(standing: Standing = {}) {
       ? { pending, held: null, retrying: null, byType: null }
       : { pending, held, retrying, byType };
   };
-  const markup = `${shellMarkup()}<section id="recoveryGuard" hidden><button id="recoverySignOut"></button></section>`;
+  const markup = `${shellMarkup()}<section id="recoveryGuard" hidden><h2 id="recoveryTitle" tabindex="-1"></h2></section>`;
   const own = () => ({ queueSnapshot, refreshSyncBadges: () => {} });
   const shell = openShell(markup, [installSheets, installSyncScreen, own], platform);
   Object.assign(shell.S, { tenant: 'Karim General Store', online: true, autoUp: true }, standing);
@@ -154,7 +154,7 @@ test('books that changed on the server cover the shell until they are rebuilt', 
   send(platform.page, 'zarlen:sync-epoch-changed');
   expect([guard?.hidden, document.activeElement?.id, text('rstatS')]).toEqual([
     false,
-    'recoverySignOut',
+    'recoveryTitle',
     'These books are older than the server’s',
   ]);
   expect(text('connP')).toMatch(/^The books on the server were restored\./);
