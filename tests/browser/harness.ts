@@ -108,6 +108,7 @@ export async function openShop(
       else expected.push(/status of 401 .*\/api\/auth\/me/);
       if (!shell) await device.addInitScript(leaveOutShell);
       if (!microphones) await device.addInitScript(leaveOutMicrophones);
+      await device.addInitScript(answerLater, ANSWERS_AFTER_MS);
       // The worker answers so for a server that is out of reach.
       if (keepsApplication) expected.push(/status of 503 /);
       else await device.addInitScript(leaveOutWorker);
@@ -126,6 +127,20 @@ export async function openShop(
   }
 
   return { shop, close };
+}
+
+/** On a good line of a phone. Here an answer would come before anybody could go on, and no test would see what it does then. */
+const ANSWERS_AFTER_MS = 150;
+
+/** Runs in the page before its first script. A test that stops the page's clock doesn't stop these answers. */
+function answerLater(ms: number) {
+  const { fetch, setTimeout } = globalThis;
+  globalThis.fetch = async (...asked) => {
+    const answer = await fetch(...asked);
+    const { pathname } = new URL(answer.url || '/', location.href);
+    if (pathname.startsWith('/api/')) await new Promise((done) => setTimeout(done, ms));
+    return answer;
+  };
 }
 
 /** Opens a page by its entry in the shell's menu, also one that stands behind "More". */
@@ -169,8 +184,7 @@ function screen(phone: boolean, view: View): BrowserContextOptions {
   return {
     viewport: { width, height: width === 360 ? 740 : 800 },
     colorScheme: theme,
-    // Without motion nothing has to be waited for, and pages at rest leave the machine to the other tests.
-    reducedMotion: 'reduce',
+    reducedMotion: 'no-preference',
     isMobile: phone,
     hasTouch: touch,
     ...(timeZone && { timezoneId: timeZone }),

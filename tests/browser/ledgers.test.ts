@@ -104,6 +104,8 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   await form.getByLabel('Account name').fill('Petty Cash');
   await form.getByRole('button', { name: 'Save' }).click();
   await page.locator('#coaTable').getByRole('button', { name: 'Petty Cash' }).waitFor();
+  // Until the account is stored, the form lies above the menu.
+  await form.waitFor({ state: 'hidden' });
   await go(page, 'cashbook');
   await expect.poll(() => cells(page, '#cashTable')).toContainEqual(['Petty Cash 1020', 'Bank & Cash', '0.00']);
 });
