@@ -8,7 +8,6 @@ import { addMonths, findPeriod, hasYears, listPeriods, openYears, type Period } 
 import { reversalDayOf } from '../ledger/accounts/reversal-day.ts';
 import { entriesOf } from '../ledger/documents.ts';
 import { unpostedRuns } from '../ledger/payroll/runs.ts';
-import { isCountedSince } from '../ledger/stock/counted-since.ts';
 
 /** The fiscal years of a business and their months. */
 export default defineRoutes(
@@ -37,7 +36,7 @@ export default defineRoutes(
   get('/fiscal-periods/reversal-day', { query: record({ day, id: optional(id) }) }, (call) => {
     const { day: own, id: posted = '' } = call.query;
     const [entry = posted] = ['payment', 'expense'].flatMap((kind) => entriesOf(call, kind, posted));
-    return { day: own, reversal_day: reversalDayOf(call, entry, own), is_counted_since: isCountedSince(call, posted) };
+    return { day: own, reversal_day: reversalDayOf(call, entry, own) };
   }),
 
   post('/fiscal-periods/:id/months', (call) => {

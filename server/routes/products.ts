@@ -91,6 +91,7 @@ const edited = record({
   /** The first stock as it should have been typed. */
   opening_qty: emptyOr(quantity),
   opening_cost: optional(amount),
+  keeps_count: optional(flag),
   expected_version: optional(whole()),
 });
 
@@ -154,7 +155,7 @@ export default defineRoutes(
 
   put('/products/:id', { body: edited }, (call) => {
     const { id } = call.params;
-    const { expected_version, on_hand, opening_qty, opening_cost, ...body } = call.body;
+    const { expected_version, on_hand, opening_qty, opening_cost, keeps_count: keepsCount, ...body } = call.body;
     const { name, base_version } = liveProduct(call, id);
     needLatest(name, Number(base_version ?? 1), expected_version);
     editProduct(call, id, fieldsOf(call, body));
@@ -163,6 +164,7 @@ export default defineRoutes(
       correctOpening(call, id, {
         qty: opening_qty ? qtyToScaled(opening_qty) : undefined,
         unitCostMinor: opening_cost ? priceOf(call, opening_cost) : undefined,
+        keepsCount,
       });
     }
     return readProduct(call, id);

@@ -33,6 +33,7 @@ const adjustment = record({
   warehouse_id: optional(id),
   adjustment_date: optional(day),
   is_opening: optional(flag),
+  keeps_count: optional(flag),
   items: list(item, { min: 1, max: 2000 }),
 });
 
@@ -42,7 +43,7 @@ export default defineRoutes(
 
   post('/stock-adjustments', { body: adjustment }, (call) => {
     const { id: adjustmentId = uuidv7(), adjustment_date: date = call.today, reason, warehouse_id, items } = call.body;
-    const { is_opening: isOpening } = call.body;
+    const { is_opening: isOpening, keeps_count: keepsCount } = call.body;
     if (isOpening) needOpeningRight(call);
     confirmDate(call, date);
     const { replayed } = changeStock(call, {
@@ -51,6 +52,7 @@ export default defineRoutes(
       reason: reason.trim(),
       placeId: warehouse_id,
       isOpening,
+      keepsCount,
       countedAt: momentEntered(call),
       items: items.map(({ product_id, counted_qty, qty_delta, expected_qty, unit_cost }) => ({
         productId: product_id,

@@ -134,7 +134,7 @@ test('what runs out is ordered once, though the answer was lost, and then it is 
   await page.getByRole('link', { name: 'Go to Reorder Desk' }).click();
   const order = page.locator('[data-act="order"]');
   await expect.poll(() => order.textContent()).toBe('Order 3 items');
-  const tea = page.locator('[data-record]', { hasText: 'Tea' });
+  const tea = page.locator('[data-record]', { hasText: 'Sugar' });
   await tea.getByRole('checkbox').uncheck();
   const ghee = page.getByLabel('Order quantity of Ghee');
   expect(await ghee.inputValue()).toBe('8');
@@ -348,4 +348,46 @@ test('an instruction moves goods under its own review, once', async ({ shop }) =
   expect(new Set(sent).size).toBe(1);
   await page.locator('.page.on').getByText('Told so').waitFor();
   expect(await owner.get('/stock-transfers')).toMatchObject([{ to_name: 'Godown', value: '400.00' }]);
+});
+
+test('who changes goods that were counted since reads what there will be, and says what the count had found', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 409/);
+  const { owner } = shop;
+  const terms = { purchase_price: '10', selling_price: '15' };
+  const rice = await owner.post('/products', { name: 'Rice', ...terms, opening_qty: '20' });
+  const sugar = await owner.post('/products', { name: 'Sugar', ...terms, opening_qty: '200' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const bags = { product_id: rice.id, qty: '8', unit_cost: '10' };
+  await owner.post('/purchases', { supplier_id, items: [bags] });
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const dialog = page.getByRole('dialog').last();
+
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('bills'));
+  await page.locator('#p-bills tbody tr').getByRole('button', { name: 'Reverse' }).click();
+  await dialog.getByLabel('Written reason').fill('Entered twice');
+  // Somebody else counts while the dialog is open.
+  const items = [rice, sugar].map(({ id: product_id }) => ({ product_id, counted_qty: '20' }));
+  await owner.post('/stock-adjustments', { reason: 'Counted', items });
+  await dialog.getByRole('button', { name: 'Take it back' }).click();
+  await dialog.getByText('What had the stock count found?').waitFor();
+  await dialog.getByLabel('Something else, such as a breakageStock afterwards: Rice: 12').waitFor();
+  await dialog.getByLabel('This mistakeStock afterwards: Rice: 20').check();
+  await dialog.getByRole('button', { name: 'Take it back' }).click();
+  await dialog.getByRole('button', { name: 'Done' }).click();
+
+  // The opening stock of the sugar was typed wrongly, and staff put it right.
+  const staff = await openPage(shop, '/inventory', { width: 360 });
+  await staff.locator('[data-record]', { hasText: 'Sugar' }).getByRole('button', { name: 'Edit' }).click();
+  const editor = staff.getByRole('dialog', { name: 'Edit Product' });
+  await editor.getByText('Opening stock typed wrongly?').click();
+  await editor.getByLabel('Opening stock', { exact: true }).fill('20');
+  await editor.getByRole('button', { name: 'Save Changes' }).click();
+  await editor.getByText('What had the stock count found?').waitFor();
+  await editor.getByLabel('This mistakeStock afterwards: Sugar: 20').check();
+  await editor.getByRole('button', { name: 'Save Changes' }).click();
+  await staff.getByText('Product updated').waitFor();
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '20' }, { qty: '20' }]);
 });

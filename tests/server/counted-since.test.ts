@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { type Answer, type Caller, test } from './harness.ts';
+import { type Answer, type RefusedCall, test } from './harness.ts';
 import { balances } from './proved.ts';
 import { openWorkshop, WIP } from './workshop.ts';
 
@@ -26,15 +26,15 @@ test('what was counted stays so when a mistake from before the count is taken ba
     const enter = (line: object) => owner.post(path, { [`${party}_id`]: party_id, items: [{ product_id, ...line }] });
     const wrong = await enter(entered);
     await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
-    const is_counted_since = await isCountedSince(owner, wrong.id);
-    expect(is_counted_since).toBe(entered.unit_price !== '51');
-    // A page that didn't hear of the count, or was open before it, takes nothing back twice.
-    const unasked = owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly' });
-    if (is_counted_since) await expect(unasked).rejects.toMatchObject({ status: 409, code: 'COUNTED_SINCE' });
-    else await unasked;
-    for (const keeps_count of [is_counted_since, undefined]) {
-      await owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly', keeps_count });
+    const reverse = (more: object) => owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly', ...more });
+    const asked = await countedBefore(reverse({}));
+    expect(Boolean(asked)).toBe(entered.unit_price !== '51');
+    if (asked) {
+      await reverse({ keeps_count: true });
+      expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: asked[0].kept }]);
     }
+    // Its answer was lost.
+    await reverse({});
     if (anew) await enter({ ...entered, qty: anew });
     const shelves: Answer[] = await owner.get('/stock/by-location');
     expect(shelves.map(({ qty, value }) => [Number(qty).toFixed(2), value])).toEqual([right]);
@@ -44,29 +44,35 @@ test('what was counted stays so when a mistake from before the count is taken ba
   }
 });
 
-/** What the dialog asks the server before it takes something back. */
-const isCountedSince = async (owner: Caller, id: string): Promise<boolean> =>
-  (await owner.get(`/fiscal-periods/reversal-day?day=2026-01-01&id=${id}`)).is_counted_since;
+/** What the server says as it asks what a count had found, if it does: nothing is changed before somebody has said it. */
+const countedBefore = (write: Promise<unknown>): Promise<Answer | undefined> =>
+  write.then(
+    () => undefined,
+    ({ status, code, body }: RefusedCall) => {
+      expect([status, code]).toEqual([409, 'COUNTED_SINCE']);
+      return body.counted;
+    },
+  );
 
 type Places = Readonly<Record<'shop' | 'godown' | 'sale' | 'purchase', string>>;
 
 /** All else that moves goods: 3 bags, which nobody has touched. */
-const OTHERS: Record<string, { path: string; terms?(of: Places): object; line?: object; isRight?: boolean }> = {
+const OTHERS: Record<string, { path: string; of?(places: Places): object; line?: object; isRight?: boolean }> = {
   'a transfer': {
     path: '/stock-transfers',
-    terms: ({ shop, godown }) => ({ from_warehouse_id: shop, to_warehouse_id: godown }),
+    of: ({ shop, godown }) => ({ from_warehouse_id: shop, to_warehouse_id: godown }),
   },
   'a transfer back': {
     path: '/stock-transfers',
-    terms: ({ shop, godown }) => ({ from_warehouse_id: godown, to_warehouse_id: shop }),
+    of: ({ shop, godown }) => ({ from_warehouse_id: godown, to_warehouse_id: shop }),
   },
-  'a return from a customer': { path: '/returns', terms: ({ sale }) => ({ sale_id: sale }) },
+  'a return from a customer': { path: '/returns', of: ({ sale }) => ({ sale_id: sale }) },
   'a return that came back damaged': {
     path: '/returns',
-    terms: ({ sale }) => ({ sale_id: sale, is_spoilt: true }),
+    of: ({ sale }) => ({ sale_id: sale, is_spoilt: true }),
     isRight: true,
   },
-  'a return to a supplier': { path: '/purchase-returns', terms: ({ purchase }) => ({ purchase_id: purchase }) },
+  'a return to a supplier': { path: '/purchase-returns', of: ({ purchase }) => ({ purchase_id: purchase }) },
   'goods that were found': { path: '/stock-adjustments', line: { qty_delta: '3' } },
   'goods that broke': { path: '/stock-adjustments', line: { qty_delta: '-3' } },
   'a count of too many': { path: '/stock-adjustments', line: { counted_qty: '23' } },
@@ -76,7 +82,7 @@ const OTHERS: Record<string, { path: string; terms?(of: Places): object; line?: 
 };
 
 test.for(['FIFO', 'LIFO', 'WAC'])('so it is with all that moves goods, by %s', async (costing_method, { server }) => {
-  for (const [name, { path, terms, line = { qty: '3' }, isRight = false }] of Object.entries(OTHERS)) {
+  for (const [name, { path, of, line = { qty: '3' }, isRight = false }] of Object.entries(OTHERS)) {
     const owner = await server.signUp();
     await owner.put('/settings/costing-method', { costing_method });
     const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
@@ -98,20 +104,44 @@ test.for(['FIFO', 'LIFO', 'WAC'])('so it is with all that moves goods, by %s', a
     const before = await tell();
 
     const places = { shop, godown, sale: sale.id, purchase: purchase.id };
-    const wrong = await owner.post(path, { reason: 'Mistake', ...terms?.(places), ...items(line) });
+    const wrong = await owner.post(path, { reason: 'Mistake', ...of?.(places), ...items(line) });
     for (const [warehouse_id, counted_qty] of [
       [shop, '20'],
       [godown, '4'],
     ]) {
       await owner.post('/stock-adjustments', { reason: 'Counted', warehouse_id, ...items({ counted_qty }) });
     }
-    const keeps_count = await isCountedSince(owner, wrong.id);
-    const reason = path === '/stock-transfers' ? {} : { reason: 'Mistake' };
-    const id = randomUUID();
-    await owner.post(`${path}/${wrong.id}/reverse`, { ...reason, id, keeps_count });
+    const terms = { id: randomUUID(), ...(path !== '/stock-transfers' && { reason: 'Mistake' }) };
+    const reverse = (more: object) => owner.post(`${path}/${wrong.id}/reverse`, { ...terms, ...more });
+    const isAsked = (await countedBefore(reverse({}))) !== undefined;
+    if (isAsked) await reverse({ keeps_count: true });
     // Its answer was lost, and the page asks anew: nobody is asked about what is taken back already.
-    await owner.post(`${path}/${wrong.id}/reverse`, { ...reason, id });
-    expect({ ...(await tell()), keeps_count }).toEqual({ ...before, keeps_count: !isRight });
+    await reverse({});
+    expect({ ...(await tell()), isAsked }).toEqual({ ...before, isAsked: !isRight });
+  }
+});
+
+test('all counts since tell together what they had found, and whoever corrects says whether it was this mistake', async ({
+  server,
+}) => {
+  for (const [keeps_count, left] of [
+    [true, '20'],
+    [false, '12'],
+  ] as const) {
+    const owner = await server.signUp();
+    const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+    const wrong = await owner.post('/purchases', { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }] });
+    for (const counted_qty of ['25', '20']) {
+      await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
+    }
+    const reverse = (more: object) => owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Typed twice', ...more });
+    const [place] = await owner.get('/locations');
+    const told = [{ name: 'Rice', place: place.name, kept: '20', otherwise: '12' }];
+    expect(await countedBefore(reverse({}))).toEqual(told);
+    await reverse({ keeps_count });
+    expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: left, value: `${left}0.00` }]);
   }
 });
 
@@ -145,13 +175,16 @@ test('an opening stock that a count has put right can be put right as well, by e
     const { id: product_id } = await owner.post('/products', rice);
     await owner.post('/sales', { payment_method: 'cash', items: [{ product_id, qty: '1', unit_price: '15' }] });
     await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
-    if (door === 'item') await owner.put(`/products/${product_id}`, { name: 'Rice', opening_qty: '20' });
-    else {
-      const items = [{ product_id, qty_delta: '-180' }];
-      const change = { id: randomUUID(), reason: 'Typed wrongly', is_opening: true, items };
-      // Its answer was lost.
-      for (const _ of [1, 2]) await owner.post('/stock-adjustments', change);
-    }
+    const items = [{ product_id, qty_delta: '-180' }];
+    const change = { id: randomUUID(), reason: 'Typed wrongly', is_opening: true, items };
+    const correct = (more: object) =>
+      door === 'item'
+        ? owner.put(`/products/${product_id}`, { name: 'Rice', opening_qty: '20', ...more })
+        : owner.post('/stock-adjustments', { ...change, ...more });
+    expect(await countedBefore(correct({}))).toMatchObject([{ kept: counted }]);
+    await correct({ keeps_count: true });
+    // Its answer was lost.
+    await correct({});
     const worth = `${counted}0.00`;
     expect(await balances(owner, '1200', '3900', '5000', '5100')).toEqual([worth, '-200.00', '10.00', lost]);
   }
@@ -204,19 +237,17 @@ test('material and finished goods that were entered by mistake leave the stock a
   await owner.post(`/production-orders/${id}/material-issue`, { product_id: leg, quantity: '8' });
   await count(leg, '100');
   const [entry] = (await owner.get('/journal')).filter(({ source_type }: Answer) => source_type === 'production_issue');
-  expect(await isCountedSince(owner, entry.id)).toBe(true);
+  expect(await countedBefore(owner.post(`/journal/${entry.id}/reverse`, {}))).toMatchObject([{ kept: '100' }]);
   for (const body of [{ keeps_count: true }, {}]) await owner.post(`/journal/${entry.id}/reverse`, body);
   expect([await onHand(leg), ...(await balances(owner, WIP, '5100'))]).toEqual([100, '0', '0']);
 
   await owner.post(`/production-orders/${id}/material-issue`, { product_id: leg, quantity: '4' });
   const made = await owner.post(`/production-orders/${id}/complete`, { quantity: '1' });
   await count(chair, '0');
-  expect(await isCountedSince(owner, made.id)).toBe(true);
-  const reason = 'Not finished yet';
-  const back = { id: randomUUID(), reason };
-  for (const keeps_count of [true, undefined]) {
-    await owner.post(`/production-completions/${made.id}/reverse`, { ...back, keeps_count });
-  }
+  const back = { id: randomUUID(), reason: 'Not finished yet' };
+  const reverse = (more: object) => owner.post(`/production-completions/${made.id}/reverse`, { ...back, ...more });
+  expect(await countedBefore(reverse({}))).toMatchObject([{ kept: '0', otherwise: '-1' }]);
+  for (const body of [{ keeps_count: true }, {}]) await reverse(body);
   expect([await onHand(chair), ...(await balances(owner, WIP, '5100'))]).toEqual([0, '40.00', '0']);
 });
 

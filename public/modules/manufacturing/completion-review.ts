@@ -5,7 +5,7 @@ import { html } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { reversalTerms } from '../../services/reviews/reversal-day.ts';
+import { reversalDay } from '../../services/reviews/reversal-day.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { costText } from './order-row.ts';
 
@@ -54,8 +54,7 @@ export async function reviewProductionCompletion(
         throw new Error('The actual completion changed or already reversed. Review its production history.');
       }
       const day = String(completion.completed_date ?? draft.date);
-      const known = await reversalTerms({ get }, { day, id });
-      const { date } = known;
+      const date = await reversalDay({ get }, { day, id });
       const values = {
         order: order_no,
         quantity,
@@ -74,7 +73,7 @@ export async function reviewProductionCompletion(
           refusal: 'Give a correction reason of at least eight characters.',
         },
         danger: true,
-        takesBack: { day, id, known },
+        takesBack: { day, id, known: date },
         texts: {
           send: 'Review reversal',
           retry: 'Retry same reversal',

@@ -2,8 +2,8 @@ import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { COUNT_QUESTION, countAnswer } from '../../services/reviews/count-question.ts';
 import { summaryOf } from '../../services/reviews/pending-submissions-summary.ts';
-import { COUNT_STAYS } from '../../services/reviews/taking-back.ts';
 import { searchDestination } from '../../services/search-destination.ts';
 import { reasonMarkup, SPOILT } from './return-reasons.ts';
 
@@ -95,7 +95,9 @@ function effectsOf({ money, counts_on: day, currency, body, came_instead: came }
           ),
         ]
       : []),
-    ...(keepsCount === undefined ? [] : [inMarkup(keepsCount ? COUNT_STAYS : COUNT_CHANGES)]),
+    ...(keepsCount === undefined
+      ? []
+      : [safeHtml(html`${inMarkup(COUNT_QUESTION)} ${inMarkup(countAnswer(keepsCount))}`)]),
   ];
   const moved = (isList(money) ? money.map(fieldsOf) : []).map(({ account, date, amount }) => {
     const text = textOf(amount);
@@ -111,7 +113,6 @@ function effectsOf({ money, counts_on: day, currency, body, came_instead: came }
     : [...answers, inMarkup(['No money moves. It counts on {date}.', { date: textOf(day) }])];
 }
 
-const COUNT_CHANGES = 'These goods were counted since. The stock changes all the same';
 const LEAVES = '{amount} leaves “{account}”. It counts on {date}.';
 const COMES = '{amount} comes into “{account}”. It counts on {date}.';
 

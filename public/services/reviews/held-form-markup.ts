@@ -37,8 +37,8 @@ function reasonField({ label = 'Written reason', max = MAX_REASON, short = false
   return html`<label class="f"><span>${label}</span>${safeHtml(field)}</label>`;
 }
 
-export const consentField = ({ name, label, isGiven }: Consent) =>
-  html`<label class="check"><input type="checkbox" name="${name}"${safeHtml(isGiven ? ' checked' : '')}>${inMarkup(label)}</label>`;
+const consentField = ({ name, label }: Consent) =>
+  html`<label class="check"><input type="checkbox" name="${name}">${inMarkup(label)}</label>`;
 
 /** The written reason, once everything that the form insists on is given. */
 export function readReason({ reason, consents = [] }: Pick<HeldForm, 'reason' | 'consents'>, fields: FormData): string {

@@ -15,14 +15,14 @@ import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline-commands.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
+import { asksOfCount } from './count-question.ts';
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
 import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
-import type { TakenBack } from './reversal-day.ts';
+import { reversalDay, reversalDayMarkup, type TakenBack } from './reversal-day.ts';
 import { type Press, sendEntered } from './send-entered.ts';
-import { takingBack } from './taking-back.ts';
 
 /**
  * A dialog that posts what a person entered, and posts it once. From the press on its button until somebody knows what
@@ -63,7 +63,7 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   note?: string;
   /** The button takes something back that was posted. */
   danger?: boolean;
-  /** The document that is taken back: the dialog says on which day, and asks whether the stock stays as it was counted since. */
+  /** The document that is taken back: the dialog says on which day. */
   takesBack?: TakenBack | undefined;
   texts: FormTexts;
   /** The dialog's own controls are in the page; their fields already show a held request. */
@@ -105,8 +105,6 @@ export interface WrittenReason {
 export interface Consent {
   name: string;
   label: Phrase;
-  /** Ticked from the beginning: whoever opens the dialog wants this. */
-  isGiven?: boolean;
   /** Said when the box is empty; without it the person may choose. */
   refusal?: string | undefined;
 }
@@ -176,11 +174,9 @@ export const newRequestId = (): string => browserPlatform().random.uuid();
 export function openHeldForm<Request extends ReviewedRequest>(
   place: FormPlace,
   record: HeldRecord<Request>,
-  given: HeldForm<Request>,
+  form: HeldForm<Request>,
   options?: ModalOptions,
 ): Modal {
-  const back = given.takesBack && takingBack(given, given.takesBack);
-  const form = back?.form ?? given;
   let after: Saved['after'];
   /** The server may advise something about what it has saved, such as that it stands in the books already. */
   let answered: unknown;
@@ -247,6 +243,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
       after = form.outdated;
       isOutdated = draft !== undefined;
       view.finish(isOutdated ? [result.message, STAYS_TYPED] : [result.message], true);
+    } else if (result.end === 'refused' && asksOfCount(sheet, problem, form.takesBack !== undefined)) {
+      view.turnTo({ sentences: [result.message], isFailure: true });
     } else if (result.end === 'refused') {
       if (isRecord(problem) && problem.status === 409 && form.reread) {
         // Nothing can be sent while the new total is being read.
@@ -289,10 +287,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   if (record.intent) enterAgain(sheet, record.intent.entered);
   else beginAgain(sheet, draft);
   form.ready?.(sheet);
-  void back?.ask(place, sheet).then(() => {
-    if (record.intent) enterAgain(sheet, record.intent.entered);
-    view.draw();
-  });
+  if (form.takesBack) void tellDay(place, part(sheet, '[data-reversal-day]'), form.takesBack);
   record.refresh = view.draw;
   view.draw();
   view.focusFirst();
@@ -308,6 +303,10 @@ function savedBy<Request extends ReviewedRequest>(form: HeldForm<Request>, answe
     toast(reasonOf(error), 'error');
     return { notice: 'Saved successfully.' };
   }
+}
+
+async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
+  line.innerHTML = reversalDayMarkup(await reversalDay(place, takenBack), takenBack.day);
 }
 
 /** Whether the books, a manager or Pending submissions have the entry by now. Elsewhere it would only be offered again. */

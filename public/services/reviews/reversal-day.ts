@@ -5,31 +5,25 @@ import { inMarkup } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 
-/** A document that is to be taken back: its day, and its id where money or goods moved by it. */
+/** A document that is to be taken back: its day, and its id where money moved by it. */
 export interface TakenBack {
   readonly day: string;
   readonly id?: string | undefined;
-  /** What the server said of it, where the dialog had to know before. */
-  readonly known?: ReversalTerms;
+  /** The day of the reversal, where the dialog had to know it before. */
+  readonly known?: string;
 }
 
-export interface ReversalTerms {
-  /** The day on which it would be taken back: mostly the document's own, so that no month has one without the other. */
-  readonly date: string;
-  /** A stock count has put right since what the document says: else its goods would be there twice, or missing twice. */
-  readonly isCounted: boolean;
-}
-
-/** What the server says of a reversal before it is made. Without an answer it is of the document's own day: it refuses another. */
-export async function reversalTerms({ get }: Pick<Transport, 'get'>, { day, id }: TakenBack): Promise<ReversalTerms> {
+/**
+ * The day on which the server would take a document back: mostly the document's own, so that no month has one without the other.
+ * Without an answer it is that one, too: the server refuses a form that says another day.
+ */
+export async function reversalDay({ get }: Pick<Transport, 'get'>, { day, id, known }: TakenBack): Promise<string> {
+  if (known) return known;
   const asked = new URLSearchParams({ day, ...(id && { id }) });
   const answer = await get(`/fiscal-periods/reversal-day?${asked}`).catch(() => undefined);
-  const { reversal_day: found, is_counted_since: isCounted } = fieldsOf(answer);
-  return { date: isCalendarDay(found) ? found : day, isCounted: isCounted === true };
+  const { reversal_day: found } = fieldsOf(answer);
+  return isCalendarDay(found) ? found : day;
 }
-
-export const reversalDay = async (place: Pick<Transport, 'get'>, document: TakenBack): Promise<string> =>
-  (await reversalTerms(place, document)).date;
 
 /** Says on which day something is taken back. Where that isn't its own, what takes its place belongs there, too. */
 export const reversalDayMarkup = (day: string, own: string): string =>

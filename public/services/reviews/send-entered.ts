@@ -11,6 +11,7 @@ import {
   offlineRoute,
 } from '../offline-commands.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
+import { withCountAnswer } from './count-question.ts';
 import { type EnteredField, enteredIn } from './entered-fields.ts';
 import type { Entered, FormPlace, HeldForm, HeldRecord, Saved } from './held-form.ts';
 import { readReason } from './held-form-markup.ts';
@@ -85,7 +86,8 @@ export async function sendEntered<Request extends ReviewedRequest>(
     async build() {
       try {
         const request = await form.request(typed, readReason(form, typed));
-        return { ...request, body: withId(request, draft?.before?.documentId), entered };
+        const body = withCountAnswer(withId(request, draft?.before?.documentId), typed);
+        return { ...request, body, entered };
       } catch (error) {
         problem = error;
         throw error;

@@ -1,4 +1,5 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -6,7 +7,9 @@ import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts
 import { refuse } from '../../http/refusal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
+import { placeNames } from './stock.ts';
 import { type AdjustedItem, postStockAdjustment } from './stock-adjustments.ts';
+import { readGoods } from './stock-moves.ts';
 import { needOpening } from './stock-openings.ts';
 
 /** What a count had found or missed because of a document that was entered by mistake, or only after the count. */
@@ -21,10 +24,6 @@ export interface Miscounted {
 
 /** All that moves goods and can be taken back, as SQL: their index begins with the kind. */
 const MOVERS = `'sale', 'purchase', 'return', 'stock_transfer', 'stock_adjustment', 'delivery_challan', 'production_issue', 'production_completion'`;
-
-/** Whether the stock was counted after a document had moved it wrongly, and the count has put that right already. */
-export const isCountedSince = (call: Pick<LedgerCall, 'book'>, id: string): boolean =>
-  miscountedBy(call, id).length > 0;
 
 /**
  * What a document moved, or the entry by which material is taken back. What went out again with it, such as goods that came back
@@ -44,46 +43,49 @@ const MOVED_BY_OPENING = `
   SELECT product_id, warehouse_id, ?2 AS moved, rowid AS at, movement_date AS day
   FROM stock_movements WHERE source_type = 'opening_balance' AND source_id = ?1 AND product_id = ?3 AND movement_type = 'opening_stock'`;
 
-/** The first count since of all goods that had put right what was moved, as far as it did. */
+/** A part of what was moved wrongly, which a count has put right. */
+interface PutRight extends Miscounted {
+  readonly moved: bigint;
+}
+
+/** The counts since that had put right what was moved, each as far as it did. */
 function miscountedBy(
   { book }: Pick<LedgerCall, 'book'>,
   id: string,
   moved = MOVED_BY,
   more: readonly SqlValue[] = [],
-): Miscounted[] {
-  return book
-    .all(
-      `SELECT c.*, (
-         SELECT SUM(a.qty_delta_scaled) FROM server_documents d
-         JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.product_id = c.product_id
-         WHERE d.status <> 'void' AND (d.id = c.count_id OR d.source_id = c.count_id)) AS changed
-       FROM (
-         SELECT m.product_id, m.warehouse_id, m.moved, a.source_id AS count_id, d.document_date AS date, MIN(a.rowid)
-         FROM (${moved}) m
-         CROSS JOIN server_documents d ON d.kind = 'stock_adjustment' AND d.document_date >= m.day AND d.status <> 'void'
-           AND d.source_id IS NOT ?1
-         CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
-         CROSS JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.rowid > m.at
-           AND +a.product_id = m.product_id AND a.warehouse_id = m.warehouse_id
-           AND sign(a.qty_delta_scaled) = -sign(m.moved)
-         GROUP BY m.product_id, m.warehouse_id
-       ) c`,
-      [id, ...more],
-    )
-    .flatMap(({ count_id, date, warehouse_id, product_id, ...row }) => {
-      const [moved, changed] = [BigInt(Number(row.moved)), -BigInt(Number(row.changed))];
-      if (moved * changed <= 0n) return [];
-      const qty = magnitude(moved) < magnitude(changed) ? moved : changed;
-      const of = { placeId: String(warehouse_id), productId: String(product_id) };
-      return { countId: String(count_id), date: String(date), ...of, qty };
-    });
+): PutRight[] {
+  const rows = book.all(
+    `SELECT c.*, (
+       SELECT SUM(a.qty_delta_scaled) FROM server_documents d
+       JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.product_id = c.product_id
+       WHERE d.status <> 'void' AND (d.id = c.count_id OR d.source_id = c.count_id)) AS changed
+     FROM (
+       SELECT m.product_id, m.warehouse_id, m.moved, d.id AS count_id, d.document_date AS date, MIN(a.rowid) AS at
+       FROM (${moved}) m
+       CROSS JOIN server_documents d ON d.kind = 'stock_adjustment' AND d.document_date >= m.day AND d.status <> 'void'
+         AND d.source_id IS NOT ?1
+       CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
+       CROSS JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.rowid > m.at
+         AND +a.product_id = m.product_id AND a.warehouse_id = m.warehouse_id
+         AND sign(a.qty_delta_scaled) = -sign(m.moved)
+       GROUP BY m.product_id, m.warehouse_id, d.id
+     ) c ORDER BY c.at`,
+    [id, ...more],
+  );
+  const left = new Map<string, bigint>();
+  return rows.flatMap(({ count_id, date, warehouse_id, product_id, ...row }) => {
+    const of = { placeId: String(warehouse_id), productId: String(product_id) };
+    const moved = BigInt(Number(row.moved));
+    const [wrong, changed] = [left.get(JSON.stringify(of)) ?? moved, -BigInt(Number(row.changed))];
+    if (wrong * changed <= 0n) return [];
+    const qty = magnitude(wrong) < magnitude(changed) ? wrong : changed;
+    left.set(JSON.stringify(of), wrong - qty);
+    return [{ countId: String(count_id), date: String(date), ...of, moved, qty }];
+  });
 }
 
-/**
- * Takes a document back that was entered by mistake. Whoever does it was asked whether the stock stays as it was counted since: then
- * what the count had put right isn't put right twice. All that takes goods back goes this way. Who wasn't asked, because somebody
- * counted meanwhile or the page didn't hear of it, is asked now.
- */
+/** Takes a document back that was entered by mistake. All that takes goods back goes this way. */
 export function keepingCounts<T>(
   call: LedgerCall & {
     readonly params: { readonly id: string };
@@ -91,25 +93,52 @@ export function keepingCounts<T>(
   },
   takeBack: () => T,
 ): T {
-  const { keeps_count: keeps } = call.body;
-  const all = keeps === false ? [] : miscountedBy(call, call.params.id);
-  if (keeps === undefined && all.length > 0) refuse(409, 'COUNTED_SINCE', COUNTED_SINCE);
-  return asCounted(call, TAKEN_BACK, all, takeBack);
+  return asCounted(
+    call,
+    TAKEN_BACK,
+    answered(call, call.body.keeps_count, miscountedBy(call, call.params.id)),
+    takeBack,
+  );
 }
 
-const COUNTED_SINCE =
-  'These goods were counted since. Close this and open it again: it then asks whether the stock stays as it was counted.';
+/**
+ * What isn't to be put right twice. Only the person knows whether a count had found this very mistake, or something else, such as a
+ * breakage: who hasn't said it yet is asked, and reads what there will be after either answer.
+ */
+function answered(call: LedgerCall, keeps: boolean | undefined, all: readonly PutRight[]): readonly Miscounted[] {
+  if (keeps !== undefined || all.length === 0) return keeps === false ? [] : all;
+  const places = placeNames(call);
+  const goods = new Map<string, { name: string; place: string; otherwise: bigint; kept: bigint }>();
+  for (const { productId, placeId, moved, qty } of all) {
+    const key = JSON.stringify([productId, placeId]);
+    const otherwise = localStockOnHandScaled(call.book, productId, placeId) - moved;
+    const { kept } = goods.get(key) ?? { kept: otherwise };
+    const place = places.get(placeId) ?? '';
+    goods.set(key, { name: readGoods(call, productId).name, place, otherwise, kept: kept + qty });
+  }
+  const counted = Array.from(goods.values(), ({ otherwise, kept, ...of }) => ({
+    ...of,
+    kept: quantityText(kept),
+    otherwise: quantityText(otherwise),
+  }));
+  refuse(409, 'COUNTED_SINCE', 'These goods were counted since. Say what the count had found.', { counted });
+}
 
 /** What counts had found or missed because opening stocks were typed wrongly, by the changes that put those right. */
 export const openedWrongly = (
   call: LedgerCall,
   changes: readonly Pick<AdjustedItem, 'productId' | 'delta'>[],
-): Miscounted[] =>
-  // What is counted now says itself what there is.
-  changes.flatMap(({ productId, delta }) =>
-    delta === undefined
-      ? []
-      : miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qtyToScaled(delta), productId]),
+  keeps: boolean | undefined,
+): readonly Miscounted[] =>
+  answered(
+    call,
+    keeps,
+    // What is counted now says itself what there is.
+    changes.flatMap(({ productId, delta }) =>
+      delta === undefined
+        ? []
+        : miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qtyToScaled(delta), productId]),
+    ),
   );
 
 export const TAKEN_BACK = 'Taken back after it was counted';

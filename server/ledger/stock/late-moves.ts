@@ -54,9 +54,11 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
 export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
   const post = () => postStockAdjustment(call, change);
   const { id, date: day, placeId, countedAt, isOpening, items } = change;
+  // Nobody can be asked about what waited on a device.
+  const keeps = change.keepsCount ?? (countedAt ? true : undefined);
   // A repeat has changed what was counted already.
   if (findOwn(call, 'stock_adjustment', id)) return post();
-  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items), post);
+  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keeps), post);
   if (!countedAt) return post();
   const changes = items.flatMap(({ productId, delta }) =>
     delta === undefined ? [] : [{ productId, qty: quantityText(-qtyToScaled(delta)) }],

@@ -15,6 +15,7 @@ interface Wanted {
   /** In ten-thousandths. */
   readonly qty?: bigint | undefined;
   readonly unitCostMinor?: number | undefined;
+  readonly keepsCount?: boolean | undefined;
 }
 
 /** Corrects a wrongly typed opening stock, on the day of that stock. False where nothing changes. */
@@ -39,6 +40,7 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
     reason: entryNote('Opening stock'),
     placeId: opening.placeId,
     isOpening: true,
+    keepsCount: wanted.keepsCount,
     items: [{ productId, delta: quantityText(change) }],
   });
   return true;

@@ -16,6 +16,7 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
+import { placeNames } from './stock.ts';
 import { costedLines, costOfUndone, unitCostOf, untouchedGoods } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, type StockMove } from './stock-moves.ts';
 
@@ -167,10 +168,3 @@ function tellTransfer(
     value: moneyWriter(call)(totalMinor),
   };
 }
-
-const placeNames = ({ book, tenant }: LedgerCall): ReadonlyMap<string, string> =>
-  new Map(
-    book
-      .all('SELECT id, name FROM warehouses WHERE tenant_id = ?', [tenant.id])
-      .map((place) => [String(place.id), String(place.name)]),
-  );

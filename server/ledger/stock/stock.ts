@@ -99,3 +99,11 @@ export function hasMoved({ book, tenant }: LedgerCall, productId?: string): bool
   const sql = 'SELECT 1 FROM stock_movements WHERE tenant_id = ?1 AND (?2 IS NULL OR product_id = ?2) LIMIT 1';
   return book.get(sql, [tenant.id, productId ?? null]) !== undefined;
 }
+
+/** How people call the places, by their ids. */
+export const placeNames = ({ book, tenant }: LedgerCall): ReadonlyMap<string, string> =>
+  new Map(
+    book
+      .all('SELECT id, name FROM warehouses WHERE tenant_id = ?', [tenant.id])
+      .map((place) => [String(place.id), String(place.name)]),
+  );
