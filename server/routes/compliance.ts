@@ -11,10 +11,10 @@ import {
   type Stage,
 } from '../ledger/compliance/cases.ts';
 import { readPreflight } from '../ledger/compliance/document-preflight.ts';
+import { keepPaper, readWorkingPaper } from '../ledger/compliance/filed-as-prepared.ts';
 import { readRetentionPlan } from '../ledger/compliance/retention-plan.ts';
 import { type CaseData, tellForms } from '../ledger/compliance/workflows.ts';
 import { readParty, tellParty } from '../ledger/parties.ts';
-import { readTaxReport } from '../ledger/tax/tax-report.ts';
 import { sha256Of } from '../ledger/uk/digest.ts';
 
 /** What a business keeps to account for itself: requests about personal details, reviews, filings. Nothing is filed from here. */
@@ -31,6 +31,8 @@ const stage = record({
   state: text(60),
   data: anyData,
 });
+
+const period = record({ from: day, to: day });
 
 const DOCUMENTS = { invoices: 'invoice', bills: 'bill' } as const;
 
@@ -60,10 +62,14 @@ export default defineRoutes(
     return recordStage(call, asked);
   }),
 
-  get('/compliance/tax-working', { apart: true, query: record({ from: day, to: day }) }, (call) => {
-    const { from, to } = call.query;
-    const report = readTaxReport(call, { from, to });
-    return { country_code: report.tax_country, from, to, working_digest: sha256Of(report), report };
+  get('/compliance/tax-working', { ownWrites: true, query: period }, async (call) => {
+    const { last_entry: last, ...paper } = JSON.parse(String(await call.readApart('/compliance/tax-working/figures')));
+    if (last) call.book.transaction(() => keepPaper(call, paper.working_digest, last));
+    return paper;
+  }),
+  get('/compliance/tax-working/figures', { apart: true, query: period }, (call) => {
+    const paper = readWorkingPaper(call, call.query);
+    return { country_code: paper.report.tax_country, ...call.query, ...paper };
   }),
   get(
     '/compliance/retention-plan',

@@ -118,7 +118,11 @@ test.for([7, 42])('whatever comes late, each tax is in exactly one return (seed 
 test('what is entered between preparing and filing counts where the person says that it was filed', async ({
   server,
 }) => {
-  for (const isIn of [true, false]) {
+  for (const [isIn, isPrintedBefore] of [
+    [true, false],
+    [false, false],
+    [false, true],
+  ]) {
     const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
     await register(owner, { STD: '18' }, '2025-12-01');
     const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
@@ -132,10 +136,12 @@ test('what is entered between preparing and filing counts where the person says 
       owner.post('/compliance/cases', { ...stage, id: randomUUID(), expected_revision, state, data });
     await sell('2026-02-10');
     const prepared = { country_code: 'PK', ...days, working_digest: await digest() };
-    await record(0, 'prepared', prepared);
+    // What was printed is what is filed, whenever somebody records it.
+    if (!isPrintedBefore) await record(0, 'prepared', prepared);
     // Nobody is asked about what isn't in that return.
     await sell('2026-03-05');
     await sell('2026-02-20');
+    if (isPrintedBefore) await record(0, 'prepared', prepared);
     const filed = { ...prepared, filed_on: '2026-03-10', filing_reference: 'IRIS 1' };
     await expect(record(1, 'filed', filed)).rejects.toMatchObject({ status: 422, code: 'FILED_OTHERWISE' });
     expect(await returnOf(owner, '2026-02')).toMatchObject({ net_tax: '36.00' });

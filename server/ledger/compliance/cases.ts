@@ -12,7 +12,7 @@ import { wake } from '../sync/listeners.ts';
 import { outliveFilings } from '../tax/late-tax.ts';
 import { needSame } from '../versions.ts';
 import { eraseContact, needNoHold } from './erase-contact.ts';
-import { leaveOutLater, notePrepared } from './filed-as-prepared.ts';
+import { leaveOutLater } from './filed-as-prepared.ts';
 import { type CaseData, findWorkflow, nextStates, readCaseData, type Workflow } from './workflows.ts';
 
 /** Matters that a business has to be able to account for. Every recorded stage is a version that never changes. */
@@ -128,8 +128,7 @@ export function recordStage(call: Call, stage: Stage) {
     created_at: call.now.toISOString(),
   });
   if (kind === 'filing_evidence') {
-    if (state === 'prepared') notePrepared(call, id);
-    else if (state === 'filed' && latest) leaveOutLater(call, latest, data);
+    if (state === 'filed') leaveOutLater(call, data);
     // Devices read which tax returns are filed together with the taxes.
     wake(call.tenant.id, 'tax');
   }

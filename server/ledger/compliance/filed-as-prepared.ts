@@ -1,3 +1,4 @@
+import type { FiledReturn } from '../../../public/shared/filed-returns.ts';
 import { refuse } from '../../http/refusal.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -6,28 +7,29 @@ import { readTaxReport } from '../tax/tax-report.ts';
 import { sha256Of } from '../uk/digest.ts';
 import { type CaseData, COUNTS_LATER } from './workflows.ts';
 
-interface Prepared {
-  /** The last entry that the return could have. */
+interface Known {
+  /** The last entry that a working paper could have. */
   readonly last_entry: string;
 }
 
-/** Remembers up to where the books went when a return was prepared. */
-export function notePrepared(call: LedgerCall, versionId: string): void {
+/** The figures of a tax return, and up to where the books went then. */
+export function readWorkingPaper(call: LedgerCall, days: FiledReturn) {
+  const report = readTaxReport(call, days);
   const last = call.book.get('SELECT id FROM journal_entries ORDER BY rowid DESC LIMIT 1');
-  if (last) keepDetails(call, versionId, { last_entry: String(last.id) } satisfies Prepared);
+  return { working_digest: sha256Of(report), report, ...(last && { last_entry: String(last.id) }) };
 }
 
+/** Keeps it by the paper's digest: whenever that is recorded, and wherever it was printed, it says what was in it. */
+export const keepPaper = (call: LedgerCall, digest: string, lastEntry: string): void =>
+  keepDetails(call, digest, { last_entry: lastEntry } satisfies Known);
+
 /**
- * A return that was filed by the working paper with which it was prepared lacks what was entered for its days since. That counts in
- * the next open return, once the person has said so: they may have filed it after all, by another paper.
+ * A return that was filed by a working paper lacks what was entered for its days since that was made. It counts in the next open
+ * return, once the person has said so: they may have filed it after all, by another paper.
  */
-export function leaveOutLater(
-  call: LedgerCall,
-  prepared: { readonly id: unknown; readonly payload: CaseData },
-  filed: CaseData,
-): void {
-  const { last_entry: last } = readDetails<Prepared>(call, String(prepared.id));
-  if (!last || filed.working_digest !== prepared.payload.working_digest) return;
+export function leaveOutLater(call: LedgerCall, filed: CaseData): void {
+  const { last_entry: last } = readDetails<Known>(call, String(filed.working_digest));
+  if (!last) return;
   const days = { from: String(filed.period_start), to: String(filed.period_end) };
   const digest = () => sha256Of(readTaxReport(call, days));
   const now = digest();
