@@ -49,6 +49,8 @@ export interface ConsolidationReport {
 export interface ConsolidationSource extends Minors<'tenant_id' | 'digest' | 'debit_minor' | 'credit_minor'> {
   readonly name?: unknown;
   readonly snapshot_at?: unknown;
+  /** What thousands of its sales have cost was still being worked out. */
+  readonly costs_wait?: unknown;
 }
 
 export interface ConsolidationRow extends Minors<'code' | 'type' | (typeof ROW_AMOUNTS)[number]> {

@@ -64,6 +64,8 @@ export const localKeys = {
   serverTimeSeen: 'dodevav_server_time_seen',
   /** Milliseconds since 1970: about when the server answered last, by its own clock. */
   serverTimeLast: 'zarlen_server_time_last',
+  /** "1" while the server still works out what thousands of sales have cost. */
+  costsWaiting: 'zarlen_costs_waiting',
   registeredDevice: 'dodevav_deviceId',
   /** "true" after the server took the registration. */
   deviceRegistered: 'dodevav_deviceRegistered',

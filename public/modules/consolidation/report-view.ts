@@ -29,7 +29,7 @@ export function drawReport(host: HTMLElement, report: GroupReport): void {
   const amount = (minor: unknown) => major(minor, currency, to);
   const add = (markup: string) => host.insertAdjacentHTML('beforeend', markup);
   add(html`<p><b class="num" data-no-i18n>${fmt.date(from)} – ${fmt.date(to)} · ${currency}</b></p>
-    ${costsWaitNote()}
+    ${costsWaitNote(sources.some(({ costs_wait: waits }) => waits === true))}
     ${safeHtml(factList(TOTALS.map(([name, label]) => [label, amount(totals[name])])))}
     <h3>${inMarkup('Group trial balance')}</h3>
     <p class="muted">${inMarkup('Source and elimination balances below are debit minus credit. The final group debit and credit totals reconcile exactly.')}</p>`);

@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen, send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
-import { noteCosts } from '../reports/costs-waiting.ts';
+import { noteCosts, recallCosts } from '../reports/costs-waiting.ts';
 
 export type NetworkStatus =
   | { status: 'online' | 'offline'; timestamp: string }
@@ -65,6 +65,7 @@ export class NetworkManager {
     this.#platform = platform;
     this.#connection = connection;
     this.isOnline = platform.network.online();
+    recallCosts(platform.storage);
     listen(platform.page, 'online', () => {
       this.#record('online_event_fired');
       this.#goOnline();

@@ -17,6 +17,7 @@ import {
 import { reportMajor, SINCE_BEGINNING } from '../canonical-report.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { profitLossComparison } from '../report-comparison.ts';
+import { costsWaitCells } from '../reports/costs-waiting.ts';
 import type { ExportRow } from './export-file.ts';
 
 // The statements as the server answers them, one record for each line of a file. Amounts are checked and stay as they are: one
@@ -200,6 +201,7 @@ function scopeOf({ canonical, currency, from, to, as_of }: Fields): Scope {
     To: to || '',
     'As of': as_of || '',
     Source: 'Canonical ledger',
+    ...costsWaitCells(),
   };
   return { cells, currency, day, amount: amountIn(currency, day) };
 }

@@ -91,6 +91,7 @@ export function groupReport(
       tenant_id,
       name,
       snapshot_at: book.snapshot_at,
+      costs_wait: book.costs_wait,
       digest: book.digest,
       debit_minor: String(sum(book.accounts.map(({ debit_minor }) => BigInt(debit_minor)))),
       credit_minor: String(sum(book.accounts.map(({ credit_minor }) => BigInt(credit_minor)))),

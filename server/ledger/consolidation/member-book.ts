@@ -1,6 +1,7 @@
 import type { ReadCall } from '../../http/route.ts';
 import { accountSums, type Days, earnedSoFar, needOrder, resultOf, totalOf } from '../statements/account-sums.ts';
 import { positionOf } from '../statements/position.ts';
+import { nextAhead } from '../stock/far-ahead.ts';
 import { withRevision } from '../versions.ts';
 
 /** What a group takes from the book of one business: the figures of its own statements, all from one moment. */
@@ -25,5 +26,10 @@ export function readMemberBook(call: ReadCall, days: Required<Days>) {
     profit_minor: String(resultOf(accounts)),
     earned_minor: String(earnedSoFar(accounts)),
   };
-  return { ...figures, snapshot_at: call.now.toISOString(), digest: withRevision(figures).revision };
+  return {
+    ...figures,
+    snapshot_at: call.now.toISOString(),
+    costs_wait: nextAhead(call.book) !== undefined,
+    digest: withRevision(figures).revision,
+  };
 }

@@ -8,6 +8,7 @@ import { readyBook } from '../../../services/book/whole-book.ts';
 import { documentLease } from '../../../services/document-delivery.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { issueDocument } from '../../../services/papers/issue-document.ts';
+import { costsWaitCells } from '../../../services/reports/costs-waiting.ts';
 import type { Settled } from '../../../services/reports/panel-read.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -206,7 +207,14 @@ async function exportSummary(shell: Shell, latest: () => TrendFigures | undefine
     await issueDocument({
       as: 'file',
       authorize: (actions) => shell.authorizeShellReport('management', actions, isCurrent),
-      prepare: () => shell.toCSV(FILE_COLUMNS, fileRows(latest() ?? figures, S.cur, shell.majorOf)),
+      prepare() {
+        const more = costsWaitCells();
+        const rows = fileRows(latest() ?? figures, S.cur, shell.majorOf);
+        return shell.toCSV(
+          [...FILE_COLUMNS, ...Object.keys(more)],
+          rows.map((row) => [...row, ...Object.values(more)]),
+        );
+      },
       issue: (content) => shell.saveFile(`Management_summary_${from}_${to}.csv`, content, 'text/csv;charset=utf-8'),
     });
   } catch (error) {
