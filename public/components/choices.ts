@@ -7,6 +7,7 @@ import {
   firstChoices,
   LONG_LIST,
   narrowingField,
+  offerChoices,
   type SearchedChoice,
 } from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
@@ -168,6 +169,15 @@ export function recordChoice(
       <option value="" data-i18n="${none}">${say(none)}</option>${safeHtml(list.join(''))}
     </select>
   </div>`;
+}
+
+/** Offers a record that was added from within the form, and chooses it unless the form has been sent meanwhile. */
+export function chooseAdded(field: HTMLSelectElement, among: Choice[], added: Choice): void {
+  among.push(added);
+  offerChoices(field, offered(among));
+  if (field.matches(':disabled')) return;
+  field.value = added.id;
+  for (const event of ['input', 'change']) field.dispatchEvent(new Event(event, { bubbles: true }));
 }
 
 /** Label and search field find the list by its id. */

@@ -1,5 +1,5 @@
 import { serveActions } from '../../components/actions.ts';
-import { type Choice, findAmong, offered } from '../../components/choices.ts';
+import { type Choice, chooseAdded, findAmong, offered } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { pickLines } from '../../components/line-picker.ts';
 import type { Page } from '../../components/page.ts';
@@ -7,7 +7,6 @@ import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { commandReviewTransport } from '../../services/api.ts';
-import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { orderConfirmation } from '../../services/order-preview.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
@@ -158,10 +157,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
 
   async function chooseNew(id: string): Promise<void> {
     const { name } = await readProfile(dialog, 'suppliers', id);
-    suppliers.push({ id, name });
-    const field = part<HTMLSelectElement>(form, '[name="supplier_id"]');
-    offerChoices(field, offered(suppliers));
-    if (!held.intent && !held.busy) field.value = id;
+    chooseAdded(part(form, '[name="supplier_id"]'), suppliers, { id, name });
   }
 
   function addNew(record: Fields, among: Choice[] | undefined, lineOf: typeof productLine): void {

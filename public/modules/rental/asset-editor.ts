@@ -1,12 +1,12 @@
 import { wordOptions } from '../../components/filters.ts';
 import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
-import type { Page } from '../../components/page.ts';
+import type { Place } from '../../components/page.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { type AssetKind, KIND_CHOICES, kindWord } from './rows.ts';
 
 /** Writes down something that can be hired out. */
-export const assetEditor = (page: Page, saved: () => unknown): Promise<void> =>
+export const assetEditor = (page: Pick<Place, 'dialog'>, saved: (asset?: unknown) => unknown): Promise<void> =>
   reviewedOperationForm(page.dialog(), {
     title: 'Add rental asset',
     key: 'rental-asset',

@@ -1,4 +1,5 @@
-import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { actionButton, serveActions } from '../../components/actions.ts';
+import { choicesOf, chooseAdded, recordChoice } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { operationalPartyPicker, type WorkCustomer } from '../../components/operations/customer-field.ts';
 import {
@@ -11,13 +12,14 @@ import type { Dialog, Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
-import { html, safeHtml } from '../../core.ts';
+import { html, isOffline, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
+import { assetEditor } from './asset-editor.ts';
 import { type Availability, assetChoices, daysText, readAvailability } from './rows.ts';
 
 type AgreementBody = WorkCustomer & {
@@ -60,6 +62,13 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
   }
   const currency = summaryCurrency();
   const { asset_id: chosen, from = fiscalToday(), to = from } = begin;
+  const assetChoice = recordChoice('asset_id', 'Rental asset', assets, {
+    none: 'Choose rental asset',
+    isRequired: true,
+    saved: { id: chosen },
+  });
+  // What is added without a connection can be chosen once the server has it.
+  const addAsset = isOffline() ? '' : actionButton('new-asset', 'Add rental asset', { icon: 'plus' });
   let charges: LineEditor<ChargePeriod>;
   const sent = heldBody<AgreementBody>(KEY);
   const draft = await keepForm<ChargePeriod>('rental-agreement-form', {
@@ -76,7 +85,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
     draft,
     fields: html`<div class="grid2">
         ${safeHtml(operationField('Agreement title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`))}
-        ${safeHtml(recordChoice('asset_id', 'Rental asset', assets, { none: 'Choose rental asset', isRequired: true, saved: { id: chosen } }))}
+        <div class="field-row field-row--wraps">${safeHtml(assetChoice + addAsset)}</div>
         ${safeHtml(customer.field)}
         ${safeHtml(recordChoice('service_id', 'Rental service', services, { none: 'Choose service', isRequired: true, saved: { id: services.length === 1 ? services[0]?.id : undefined } }))}
         ${safeHtml(operationField('Agreement starts', html`<input type="date" name="start_date" required value="${from}">`))}
@@ -93,6 +102,12 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
     ready(form) {
       charges = editCharges(form, sent?.charges ?? draft.before?.lines);
       serveAvailability(dialog, form);
+      serveActions(dialog, form, {
+        'new-asset': () =>
+          assetEditor(dialog, (answer) => {
+            for (const asset of assetChoices([answer])) chooseAdded(part(form, '[name="asset_id"]'), assets, asset);
+          }),
+      });
     },
     body(typed) {
       charges.check();

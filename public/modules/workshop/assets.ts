@@ -1,7 +1,5 @@
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
-import { wordOptions } from '../../components/filters.ts';
-import { operationalPartyPicker } from '../../components/operations/customer-field.ts';
-import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -9,41 +7,9 @@ import { factList, openRecordView } from '../../components/record-view.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { statusBadge } from '../jobs/job-status.ts';
-import { type Asset, activeBadge, KINDS, kindWord, readAsset } from './rows.ts';
+import { type Asset, activeBadge, kindWord, readAsset } from './rows.ts';
 import { workDetail } from './work-detail.ts';
 import { workEditor } from './work-editor.ts';
-
-/** Writes down what a customer brings to the workshop. */
-export async function assetEditor(page: Page, saved: () => unknown, customerId?: string): Promise<void> {
-  const dialog = page.dialog();
-  const customer = await operationalPartyPicker(dialog, customerId);
-  return reviewedOperationForm(dialog, {
-    title: 'Add customer asset',
-    key: 'workshop-asset',
-    path: '/vehicles',
-    fields: html`<div class="grid2">
-        ${safeHtml(customer.field)}
-        ${safeHtml(operationField('Asset kind', html`<select name="kind">${wordOptions(KINDS)}</select>`))}
-        ${safeHtml(operationField('Registration or serial number', html`<input name="identity" required maxlength="100" dir="auto" autocomplete="off">`))}
-      </div>
-      ${safeHtml(operationField('Asset description', html`<textarea name="description" required maxlength="1000" rows="3" dir="auto"></textarea>`))}`,
-    note: html`<p class="note">${inMarkup('Customer and asset identity are saved with the service history. Archive incorrect assets and create a replacement; no accounting entry is posted.')}</p>`,
-    body(typed) {
-      const text = (name: string) => String(typed.get(name)).trim();
-      return {
-        ...customer.chosenIn(typed),
-        kind: text('kind'),
-        identity: text('identity'),
-        description: text('description'),
-      };
-    },
-    describe: ({ identity, description, ...others }) => [
-      [identity, customer.nameOf(others), description].join(' · '),
-      'Save a customer asset only. No stock, invoice or payment.',
-    ],
-    saved,
-  });
-}
 
 /** Shows an asset with the latest work on it, and what can be done next. */
 export async function assetDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {

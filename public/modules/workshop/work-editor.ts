@@ -1,4 +1,5 @@
-import { type Choice, choicesOf, findAmong, offered, recordChoice } from '../../components/choices.ts';
+import { actionButton, serveActions } from '../../components/actions.ts';
+import { type Choice, choicesOf, chooseAdded, findAmong, offered, recordChoice } from '../../components/choices.ts';
 import type { LineEditor } from '../../components/line-editor.ts';
 import {
   heldBody,
@@ -12,7 +13,7 @@ import type { Dialog, Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { type FindChoices, offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -20,6 +21,7 @@ import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { readStaff } from '../calendar/booking-row.ts';
+import { assetEditor } from './asset-editor.ts';
 import { assetChoice, assetChoices, readAsset, type WorkOrder } from './rows.ts';
 import { EMPTY, editLines, LABOUR, lineAgain, linesField, netOf, type OrderLine, PARTS } from './work-order-lines.ts';
 
@@ -76,6 +78,14 @@ export async function workEditor(
   await Promise.all(first.parts.map(({ item }) => item && findPart(dialog, item, products)));
   const typed = draft.before?.fields.find(({ name }) => name === 'asset_id')?.value;
   const asset = await findAsset(dialog, (held?.asset_id ?? typed) || assetId, assets);
+  const list = recordChoice('asset_id', 'Customer asset', assets, {
+    none: 'Choose customer asset',
+    isRequired: true,
+    saved: { id: asset },
+  });
+  // What is added without a connection can be chosen once the server has it.
+  const addsAsset = may('asset.manage', 'customer.view') && !isOffline();
+  const addAsset = addsAsset ? actionButton('new-asset', 'Add customer asset', { icon: 'plus' }) : '';
   const currency = summaryCurrency() ?? '';
 
   return reviewedOperationForm<WorkOrderBody>(dialog, {
@@ -84,7 +94,7 @@ export async function workEditor(
     path,
     draft,
     fields: html`<div class="grid2">
-        ${safeHtml(recordChoice('asset_id', 'Customer asset', assets, { none: 'Choose customer asset', isRequired: true, saved: { id: asset } }))}
+        <div class="field-row field-row--wraps">${safeHtml(list + addAsset)}</div>
         ${safeHtml(operationField('Work order title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off" value="${replaced?.title ?? ''}">`))}
         ${safeHtml(recordChoice('staff_id', 'Technician', staff, { none: 'Unassigned', saved: { id: replaced?.staff_id, name: replaced?.staff_name } }))}
       </div>
@@ -94,7 +104,12 @@ export async function workEditor(
     ...(replaced && { reason: { label: 'Correction reason', refusal: 'Give a reason' } }),
     note: html`<p class="note">${inMarkup('Save an estimate. Approval and completion do not post. Parts are issued only when a separately reviewed invoice posts. No reservation, WIP or warranty charge is calculated.')}</p>`,
     ready(form) {
-      offerChoices(part<HTMLSelectElement>(form, '[name="asset_id"]'), offered(assets), findAssets(dialog, assets));
+      const field = part<HTMLSelectElement>(form, '[name="asset_id"]');
+      offerChoices(field, offered(assets), findAssets(dialog, assets));
+      serveActions(dialog, form, {
+        'new-asset': () =>
+          assetEditor(dialog, (answer) => answer && chooseAdded(field, assets, assetChoice(readAsset(answer)))),
+      });
       labour = editLines(form, LABOUR, first.labour, { items: services, priceOf: servicePrice });
       parts = editLines(form, PARTS, first.parts, {
         items: products,
