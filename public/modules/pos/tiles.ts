@@ -3,6 +3,7 @@ import { oneStop } from '../../core/one-stop.ts';
 import { ownText } from '../../core/phrases.ts';
 import { writeList } from '../../core/write-list.ts';
 import { debounce } from '../../core.ts';
+import { hidesMaterial } from '../../services/till/goods-tile.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { repeated } from '../../shared/repeated.ts';
 import type { Bill } from './bill.ts';
@@ -77,7 +78,8 @@ export function createTiles(
   // Drawing
 
   function show(text: string, found: readonly TillProduct[]): void {
-    shown = found.slice(0, MOST_TILES);
+    const priced = text || category || !hidesMaterial() ? [] : found.filter(({ price }) => Number(price) !== 0);
+    shown = (priced.length > 0 ? priced : found).slice(0, MOST_TILES);
     shownFor = text;
     bill.restock(found);
     if (tiles.hasAttribute('aria-busy') && shown.length > 0) keepRoom();

@@ -1,5 +1,6 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
+import { enabledModules } from '../session/enabled-modules.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
 /** What can be tapped on to sell it, at every till. */
@@ -28,6 +29,9 @@ const MOST_IN_NAME = 28;
 
 export const isSoldOut = ({ stock, isFree }: Pick<GoodsTile, 'stock' | 'isFree'>): boolean =>
   stock === undefined || (stock <= 0n && !isFree);
+
+/** Where things are made, what has no price is their material: a search or its group finds it, but nobody taps on it by mistake. */
+export const hidesMaterial = (): boolean => enabledModules()?.includes('manufacturing') === true;
 
 /** Draws a tile with stock, name and price. What is on the bill is green, with its quantity. */
 export function goodsTile({ name, price, stock, isFree, onBill, notes = [], mark }: GoodsTile): string {

@@ -7,7 +7,7 @@ import { frontOf, makerOf } from '../../../shared/put-off.ts';
 import { textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
-import { goodsTile, isSoldOut } from '../goods-tile.ts';
+import { goodsTile, hidesMaterial, isSoldOut } from '../goods-tile.ts';
 import { attempt, type CounterValues } from './values.ts';
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
@@ -51,7 +51,9 @@ function goodsAmong(items: readonly StockItem[], cat: string, wanted: string): S
     if (wanted && !holds(item.n) && !holds(item.c) && !holds(item.bc)) return;
     (hasNoPrice(item) ? priceless : priced).push(item);
   });
-  return priceless.length === 0 ? priced : [...priced, ...priceless];
+  const isWhole = !wanted && cat === 'All';
+  if (priceless.length === 0 || (isWhole && priced.length > 0 && hidesMaterial())) return priced;
+  return [...priced, ...priceless];
 }
 
 /** Each drawing asks this of all goods, and reading a number takes ten times as long as its first digit. */
