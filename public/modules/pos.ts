@@ -12,6 +12,7 @@ import { validators } from '../services/response-validators.ts';
 import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
 import { isOffered } from '../services/staff/hosted-menu.ts';
 import { hearScans } from '../services/till/till-keys.ts';
+import { DAYS_TO_PAY } from '../shared/days-to-pay.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
@@ -23,7 +24,7 @@ import { keepBill } from './pos/kept-bill.ts';
 import { bindKeys } from './pos/keys.ts';
 import { tillMarkup } from './pos/markup.ts';
 import { bindNewItem, mayAddGoods } from './pos/new-item.ts';
-import { CREDIT_DAYS, screenLink, type TillPage } from './pos/page.ts';
+import { screenLink, type TillPage } from './pos/page.ts';
 import { showSaleComplete } from './pos/receipt.ts';
 import { type PosSaleIntent, readTaxRules, type TaxRules } from './pos/ticket.ts';
 
@@ -36,7 +37,7 @@ export const posPage = definePage(async (opened) => {
   opened.root.innerHTML = tillMarkup({
     today,
     mayAdd: mayAddGoods(),
-    due: addCalendarDays(today, CREDIT_DAYS),
+    due: addCalendarDays(today, DAYS_TO_PAY),
     links:
       (usesCashierSessions() ? actionButton('session', 'Cashier session') : '') +
       (isOffered('#/services') ? screenLink('/sales/new', 'Sell services') : '') +

@@ -27,7 +27,8 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   'workspace-ai': 'ask question poochein پوچھیں',
   pos: 'till counter checkout dukan kaunter کاؤنٹر دکان',
   salesnew: 'sell bill invoice bechna farokht nayi sale فروخت بیچنا نئی فروخت',
-  invoices: 'sold bills farokht ke bill bikri فروخت کے بل بکری print bill invoice number رسید',
+  invoices:
+    'sold bills farokht ke bill bikri فروخت کے بل بکری print bill invoice number رسید mistake wrong undo ghalti غلطی غلط',
   invoicing: 'drafts service invoice بل رسید',
   salesorders: 'delivery challan order آرڈر sold sales bikri farokht بکری فروخت print bill',
   customerorders: 'customer order gahak ka order گاہک کا آرڈر',
@@ -61,7 +62,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
     'vendor dealer سپلائر who do i owe who do we owe dena hai paise dene hain دینا ہے پیسے دینے ہیں add new supplier pay naya نیا',
   creditors: 'i owe payable dena hai دینا ہے who do i owe who do we owe paise dene hain پیسے دینے ہیں',
   payables: 'pay supplier owe dena hai adaigi دینا ہے ادائیگی',
-  payments: 'receipt paid received adaigi ادائیگی رسید cheque advance چیک ایڈوانس',
+  payments: 'receipt paid received adaigi ادائیگی رسید cheque advance چیک ایڈوانس mistake wrong undo ghalti غلطی غلط',
   stock:
     'left remaining bacha بچا بچی بچے goods products prices inventory stock left how much left maal مال اسٹاک maal kitna bacha stock kitna hai item rate کتنا مال بچا add new item change price naya maal نیا مال cost of one unit cost per item stock value worth lagat ek ki lagat لاگت ایک کی لاگت مالیت',
   inventoryregister:
@@ -76,9 +77,9 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   transfers: 'warehouse branch godown move گودام منتقلی',
   mfg: 'production recipe factory karkhana کارخانہ پیداوار bom bill of materials scrap order nuskha production cost raw material ingredients work in progress khaam maal خام مال پیداواری لاگت مزدوری',
   wip: 'production in process zer e tayyari زیر تیاری work in progress',
-  cashbook: 'money bank balance paisa naqdi نقدی پیسہ بینک cash in hand کیش',
+  cashbook: 'money bank balance paisa naqdi نقدی پیسہ بینک cash in hand کیش galla گلہ گلا drawer',
   cashregisters:
-    'bank account movement drawer short galla گلہ بینک اکاؤنٹ cash count cash short till short naqdi ginti paise kam galla kam نقدی کی گنتی پیسے کم گلہ کم کیش کم کیش کی گنتی',
+    'bank account movement drawer short galla گلہ بینک اکاؤنٹ cash count cash short till short naqdi ginti paise kam galla kam نقدی کی گنتی پیسے کم گلہ گلا کم کیش کم کیش کی گنتی',
   recon: 'reconcile match bank statement cash short milan بینک ملان cash count paise kam پیسے کم cheque چیک',
   coa: 'account heads khatay کھاتوں کی فہرست',
   accountsregister: 'account heads edit khatay کھاتے',
@@ -101,11 +102,11 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   pharmacylots: 'medicine batch dawai دوائی بیچ',
   pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی expiry date میعاد ختم',
   settings:
-    'language logo business type setting compliance privacy gdpr companies house annual accounts corporation tax ترتیبات زبان',
+    'language urdu english zaban اردو انگریزی logo business type setting compliance privacy gdpr companies house annual accounts corporation tax ترتیبات زبان',
   setup:
     'start opening balance shuru شروع opening stock purana hisab پرانا حساب ابتدائی بقایا ابتدائی مال ibtidai baqaya',
   systemsettings: 'profile logo address tax dukan ka naam دکان کا نام tax rate ٹیکس کی شرح',
-  sync: 'upload backup save copy بیک اپ',
+  sync: 'upload backup save copy بیک اپ pin code lock taala پن کوڈ تالا لاک',
   offlinedownload: 'without internet بغیر انٹرنیٹ',
   conflicts: 'two versions فرق',
   audit: 'who changed history kis ne badla کس نے بدلا',

@@ -37,13 +37,13 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
 
   await go(page, 'invoices');
-  const sent = 'Posted On the server';
+  const [posted, open, paid] = ['Posted', 'Open', 'Paid'].map((state) => `${state} On the server`);
   const dated = (number: string) => expect.stringContaining(number);
   await expect
     .poll(() => rows(page, '#invTable'))
     .toEqual([
-      [dated('INV-000002'), 'Ayesha', '—', '3,003.50', sent, expect.stringContaining('Return')],
-      [dated('INV-000001'), 'Ayesha', '—', '300.35', sent, expect.stringContaining('Return')],
+      [dated('INV-000002'), 'Ayesha', '—', '3,003.50', open, expect.stringContaining('Return')],
+      [dated('INV-000001'), 'Ayesha', '—', '300.35', open, expect.stringContaining('Return')],
     ]);
   // The first download brings the lists a moment before the postings.
   await expect.poll(() => page.locator('#invSub').innerText()).toBe('2 invoices · 3,228.60 receivable');
@@ -53,7 +53,7 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await go(page, 'bills');
   await expect
     .poll(() => rows(page, '#billTable'))
-    .toEqual([[dated('BILL-000001'), 'Karim Mills', '—', '60.00', sent, 'Reverse']]);
+    .toEqual([[dated('BILL-000001'), 'Karim Mills', '—', '60.00', paid, 'Reverse']]);
   // What another device received has come in, too.
   await go(page, 'grn');
   await expect
@@ -63,8 +63,8 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await expect
     .poll(() => rows(page, '#payTable'))
     .toEqual([
-      [dated('PAY-000001'), 'Karim Mills', 'Cash', '-1,000.00', sent, 'Reverse'],
-      [dated('RCP-000001'), 'Ayesha', 'Cash', '+75.25', sent, 'Reverse'],
+      [dated('PAY-000001'), 'Karim Mills', 'Cash', '-1,000.00', posted, 'Reverse'],
+      [dated('RCP-000001'), 'Ayesha', 'Cash', '+75.25', posted, 'Reverse'],
     ]);
 
   // From the entry to its accounts; on a phone they open in their place.
@@ -259,13 +259,13 @@ test('a sale or purchase on account is due until it is paid, and again once that
     .toEqual([
       ['INV-000003', '—', 'Posted On the server'],
       ['INV-000002', '12 Jan 2026', 'Overdue On the server'],
-      ['INV-000001', '—', 'Posted On the server'],
+      ['INV-000001', '—', 'Paid On the server'],
     ]);
   await go(page, 'bills');
   await expect
     .poll(async () => (await rows(page, '#billTable')).map(([, , due, , state]) => [due, state]))
     .toEqual([
       ['12 Jan 2026', 'Overdue On the server'],
-      ['—', 'Posted On the server'],
+      ['—', 'Paid On the server'],
     ]);
 });

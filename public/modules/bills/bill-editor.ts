@@ -29,6 +29,7 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
+import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
@@ -58,9 +59,6 @@ export interface BillStart {
 
 /** Under which most purchases are taxed. */
 const PURCHASE_TAX_CODE = 'STDP';
-
-/** How long suppliers usually wait. */
-const DAYS_TO_PAY = 30;
 
 export const readBill = async ({ get }: Pick<Place, 'get'>, id: string): Promise<BillDetail> =>
   readBillDetail(await get(`/bills/${encodeURIComponent(id)}`), id);

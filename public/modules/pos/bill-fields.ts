@@ -2,9 +2,10 @@ import { isPositiveDecimal, typedNumber } from '../../services/exact-input.ts';
 import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, type TenderMethod } from '../../services/pos-cart-values.ts';
+import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { BillForm } from './bill-form.ts';
 import { type Buyer, createBuyer } from './buyer.ts';
-import { CREDIT_DAYS, field, type TillPage } from './page.ts';
+import { field, type TillPage } from './page.ts';
 import type { OpenTicket } from './ticket.ts';
 
 /** What stands on a bill beside its lines: the day, the discount, who buys, and what was paid. */
@@ -42,7 +43,7 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
   function followDay(): void {
     const now = fiscalToday();
     if (date.value !== today || today === now) return;
-    if (due.value === addCalendarDays(today, CREDIT_DAYS)) due.value = addCalendarDays(now, CREDIT_DAYS);
+    if (due.value === addCalendarDays(today, DAYS_TO_PAY)) due.value = addCalendarDays(now, DAYS_TO_PAY);
     today = now;
     setDay(now);
   }
@@ -86,7 +87,7 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
       followDay();
       form.clear?.();
       buyer.forget();
-      due.value = due.defaultValue && addCalendarDays(date.value, CREDIT_DAYS);
+      due.value = due.defaultValue && addCalendarDays(date.value, DAYS_TO_PAY);
       buyer.payBy('Cash');
       buyer.sellAs('walkin');
     },

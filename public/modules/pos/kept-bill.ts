@@ -6,10 +6,11 @@ import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
 import { isOnlyTab } from '../../services/recovery/only-tab.ts';
 import { ApiError } from '../../shared/api-error.ts';
+import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import { awhile, hasOpenSale, leftSale, letWait } from './left-sale.ts';
-import { CREDIT_DAYS, type TillPage } from './page.ts';
+import type { TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
 import { readSoldBefore } from './sold-before.ts';
 import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
@@ -127,7 +128,7 @@ async function ticketNow({ lines, ...kept }: KeptBill, page: Page): Promise<Open
   const date = kept.date || fiscalToday();
   const { dueDate: due = '' } = kept;
   // The bill may have lain there for weeks.
-  const dueDate = due >= date ? due : addCalendarDays(date, CREDIT_DAYS);
+  const dueDate = due >= date ? due : addCalendarDays(date, DAYS_TO_PAY);
   return { ...kept, cart: cart.flat(), date, dueDate, tax: null, notes: 'POS' };
 }
 

@@ -11,9 +11,6 @@ import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 /** Stands for a figure that can't be computed. */
 export const UNKNOWN = '—';
 
-/** Days until a sale on credit is due. */
-export const CREDIT_DAYS = 30;
-
 /** One opening of the till. */
 export interface TillPage extends Page {
   readonly review: TillReview;

@@ -1,3 +1,4 @@
+import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import type {
   DocumentDependencies,
@@ -95,6 +96,7 @@ function saleBody(deps: DocumentDependencies, sale: SaleDraft, customer: Party |
     sale_date: sale.dt || isoToday(),
     discount_minor: sale.discountMinor || 0,
     items,
+    ...(customer && isCalendarDay(sale.due) && { due_date: sale.due }),
     ...(warehouse_id && { warehouse_id }),
     ...(tax_rate_ppm !== null && { tax_rate_ppm }),
     ...(sale.ref && { notes: receiptNote(sale.ref) }),

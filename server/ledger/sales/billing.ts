@@ -6,6 +6,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { DAYS_TO_PAY } from '../../../public/shared/days-to-pay.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -163,9 +164,6 @@ export function billTerms(
     lineTax: (isTaxable: boolean) => (isTaxable ? { taxRatePpm: ppm, priceMode } : UNTAXED),
   };
 }
-
-/** How long customers have who agreed on nothing else. */
-const DAYS_TO_PAY = 30;
 
 const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =>
   calendarShift(date, Number(readParty(call, customerId, 'customer').payment_terms_days ?? DAYS_TO_PAY));

@@ -79,7 +79,8 @@ export function createPinForm(shell: Shell, shortest: () => number): PinForm {
     show(form, detail = '') {
       timesShown += 1;
       const { title, fields, main, second } = GATES[form];
-      tell($('#pinTitle'), title);
+      const isChange = form === 'set' && globalThis.ZarlenBookLock?.status().mode === 'pin';
+      tell($('#pinTitle'), isChange ? 'Change PIN' : title);
       tell($('#pinSub'), leadOf(form, detail));
       $('#pinIn')
         ?.closest('.fld')

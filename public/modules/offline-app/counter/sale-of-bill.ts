@@ -1,6 +1,7 @@
-import { fiscalTime } from '../../../services/fiscal-date.ts';
+import { addCalendarDays, fiscalTime } from '../../../services/fiscal-date.ts';
 import type { CounterReceipt } from '../../../services/papers/shell-counter-receipt.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
+import { DAYS_TO_PAY } from '../../../shared/days-to-pay.ts';
 import type { SaleDraft } from '../../../shared/document-posting.ts';
 import type { DocumentLine, Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -36,7 +37,7 @@ export function saleOfBill(shell: Shell, no: string, quote: Quote, customer: Par
     party: customer?.n ?? 'Walk-in',
     ...(customer?.c && { cust: customer.c }),
     dt: shell.isoToday(),
-    due: shell.today(),
+    due: customer ? addCalendarDays(shell.isoToday(), DAYS_TO_PAY) : shell.today(),
     amt: quote.total,
     tax: quote.tax,
     discountMinor: String(quote.discountMinor),

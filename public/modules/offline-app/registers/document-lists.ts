@@ -161,8 +161,11 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   }
 
   function rowMarkup(register: Register, row: Row, drawing: Drawing): string {
-    const standing = stateOf(row, drawing);
-    const day = dayOfPayment(row, standing);
+    const state = stateOf(row, drawing);
+    const isPaid = CLOSED.has(state) ? undefined : isSettled(row);
+    // Of a sale or purchase the server only says that it is posted.
+    const standing = state === 'posted' && isPaid !== undefined ? paidOrOpen(isPaid, row, drawing) : state;
+    const day = isCalendarDay(row.due) && !CLOSED.has(standing) && !isPaid ? row.due : undefined;
     const due = day && drawing.isOwed(row) ? day : undefined;
     const isLate = due !== undefined && due < shell.isoToday() && OPEN.has(standing);
     const { type } = register;
@@ -174,14 +177,14 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     });
     drawing.paintBadge(badge);
     const states = (isLate ? lateStates(standing) : [standing]).map((one) => stateMarkup(one).markup);
-    const state = html`${safeHtml(states.join(' '))} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
+    const told = html`${safeHtml(states.join(' '))} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
     return html`<tr class="${drawing.isNew(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
       ${safeHtml(partyCell(nameOf(row)))}
       ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(due))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
-      <td class="doc-state">${safeHtml(state)}</td>
+      <td class="doc-state">${safeHtml(told)}</td>
       <td><div class="row-actions">${safeHtml((drawing.mayReturn && standing !== 'returned' ? returnMarkup(row) : '') + reverseMarkup(register, row))}</div></td>
     </tr>`;
   }
@@ -311,9 +314,10 @@ const REVERSED_PAYMENTS = `
     p.display_name AS party
   FROM payments d LEFT JOIN parties p ON p.id = d.party_id WHERE d.sync_state = 'deleted' AND d.server_seq > 0`;
 
-/** A till writes the day of the sale in words: nobody waits for that money, nor for what was paid or came back. */
-const dayOfPayment = (row: Row, standing: string): string | undefined =>
-  isCalendarDay(row.due) && !CLOSED.has(standing) && !isSettled(row) ? row.due : undefined;
+const paidOrOpen = (isPaid: boolean, row: Row, { isOwed }: Drawing): string => {
+  if (isPaid) return 'paid';
+  return isOwed(row) ? 'open' : 'posted';
+};
 
 /** That some of it came back is said as well. */
 const lateStates = (standing: string) => (standing === 'partly returned' ? [standing, 'overdue'] : ['overdue']);
@@ -321,10 +325,12 @@ const lateStates = (standing: string) => (standing === 'partly returned' ? [stan
 const OPEN = new Set(['open', 'posted', 'sent', 'received', 'partial', 'partly returned']);
 const CLOSED = new Set(['paid', 'void', 'returned']);
 
-/** Whether a sale or a purchase was paid, at once or since, or was never owed: only what is drawn is asked for. */
-function isSettled({ res, uid = '', cust, sup, amtm }: Row): boolean {
-  // Invoices and bills say it themselves.
-  if (res !== 'sale' && res !== 'purchase') return false;
+/**
+ * Whether a sale or a purchase was paid, at once or since, or was never owed: only what is drawn is asked for. Invoices and bills
+ * say it themselves.
+ */
+function isSettled({ res, uid = '', cust, sup, amtm }: Row): boolean | undefined {
+  if (res !== 'sale' && res !== 'purchase') return undefined;
   if (!(cust || sup)) return true;
   const paid = globalThis.__ZARLEN_V6_LOCAL__?.raw().get(paidOn(res), [uid])?.paid;
   return isSignedDigits(paid) && isSignedDigits(amtm) && BigInt(paid) >= BigInt(amtm);

@@ -83,7 +83,7 @@ test('a PIN whose books could not be sealed yet is not called done', async () =>
   page.press('#lockSet');
   vi.spyOn(page.vault, 'save').mockResolvedValueOnce({ ok: false, wrote: [], failed: [], saved_at: '', sealed: true });
   expect(await answer(page, '654321', '654321')).toContain('aren’t saved with it yet');
-  expect(page.gate()).toBe('Set a PIN for this device');
+  expect(page.gate()).toBe('Change PIN');
 });
 
 test('wrong PINs are refused, and the person learns when to try again', async () => {
