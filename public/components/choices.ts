@@ -1,4 +1,5 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
+import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { type Fields, isIdentityText, must, recordOf } from '../services/answers/answer-reading.ts';
@@ -66,7 +67,7 @@ export function choicesOf(page: Reads, kind: keyof typeof PATHS, location?: stri
 }
 
 /** The account that "Cash" or "Bank" means in a form that names no other. */
-export function usualSource(accounts: readonly Choice[], method: 'cash' | 'bank'): Choice | undefined {
+export function usualSource(accounts: readonly Choice[], method: WayToPay): Choice | undefined {
   const code = method === 'cash' ? AccountCode.Cash : AccountCode.Bank;
   const isKept = ({ is_usual, code: own }: Choice) =>
     is_usual === true && (own === AccountCode.Cash) === (method === 'cash');

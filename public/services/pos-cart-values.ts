@@ -1,10 +1,9 @@
+import type { TenderMethod } from '../../packages/accounting-core/ways-to-pay.ts';
 import { divRound, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { pageMoney } from '../shared/money.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
-
-export type TenderMethod = 'Cash' | 'Bank' | 'Credit';
 
 export interface Tender {
   total: string;

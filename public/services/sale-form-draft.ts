@@ -1,6 +1,6 @@
+import { TENDER_METHODS, type TenderMethod } from '../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { isDocumentId } from './document-identity.ts';
-import type { TenderMethod } from './pos-cart-values.ts';
 import type { CommandDrafts } from './recovery/command-drafts.ts';
 
 /** The fields of the new-sale form whose text is kept, by their element ids. */
@@ -41,7 +41,7 @@ export interface SaleFormDraft {
 
 const DRAFT = 'sale-form-draft';
 const MAX_CART_LINES = 200;
-const METHODS: readonly unknown[] = ['Cash', 'Bank', 'Credit'] satisfies TenderMethod[];
+const METHODS: readonly unknown[] = TENDER_METHODS;
 
 export function createSaleFormDraft(store: CommandDrafts): SaleFormDraft {
   return {

@@ -1,3 +1,4 @@
+import { isWayToPay, type WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';
@@ -41,7 +42,7 @@ export interface BankSource {
 /** One source of a payment. */
 export interface PaymentSplit {
   amount: string;
-  payment_method: 'cash' | 'bank';
+  payment_method: WayToPay;
   /** The account that the money goes to; the method's own when absent. */
   bank_account_id?: string | null | undefined;
 }
@@ -164,7 +165,7 @@ function readDue(sale: PayableSale, currency: unknown) {
 
 function checkSplit(split: PaymentSplit, amount: bigint, { banks, bankProblem }: PaymentReview): void {
   const { payment_method: method, bank_account_id: account } = split;
-  if (amount < 0n || (method !== 'cash' && method !== 'bank')) {
+  if (amount < 0n || !isWayToPay(method)) {
     throw new Error('Choose cash or bank and enter a positive exact amount');
   }
   if (bankProblem && (method === 'bank' || account)) {

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import type { Phrase } from './fill-message.ts';
 import type { AccountClass } from './shell-records.ts';
 
@@ -12,7 +13,7 @@ export interface SpokenAccount {
   k: AccountClass;
   s: string;
   /** "unverified" is never taken for the cash or bank that somebody named. */
-  m?: 'cash' | 'bank' | 'unverified';
+  m?: WayToPay | 'unverified';
   /** Whether "cash" or "bank" alone means it. */
   u?: boolean;
 }

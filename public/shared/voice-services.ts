@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import type { Phrase } from './fill-message.ts';
 import type { VoiceEntry } from './voice-entry.ts';
 
@@ -160,7 +161,7 @@ export interface ProposedAccount {
   isControl: boolean;
   /** The account holds cash or stands for a bank. */
   money: boolean;
-  moneyKind: 'cash' | 'bank';
+  moneyKind: WayToPay;
   /** "Cash" or "bank" alone means it. */
   isUsual?: boolean;
 }

@@ -1,4 +1,5 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
+import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
 import { refuseRepayment, refuseStock } from '../../packages/database/offline/journal.ts';
@@ -70,7 +71,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
 }
 
 /** How a sale was settled at once, as lists say it. Who is named and paid nothing owes it. */
-function tenderOf({ customerId, paymentMethod, receipt }: OfflineSale): 'cash' | 'bank' | 'split' | 'credit' {
+function tenderOf({ customerId, paymentMethod, receipt }: OfflineSale): WayToPay | 'split' | 'credit' {
   if (!customerId) return paymentMethod ?? 'cash';
   const methods = new Set(receipt?.splits.map(({ method }) => method));
   const [method = 'credit'] = methods;

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
@@ -65,7 +66,7 @@ export interface ExpenseTerms {
   readonly amount: string;
   readonly tax_amount: string;
   readonly tax_code: string;
-  readonly payment_method: 'cash' | 'bank' | 'ap';
+  readonly payment_method: WayToPay | 'ap';
   readonly cash_account_id?: string | undefined;
   readonly party_id?: string | undefined;
   readonly notes: string;

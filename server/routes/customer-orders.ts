@@ -1,3 +1,4 @@
+import { TENDER_METHODS } from '../../packages/accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
@@ -84,7 +85,7 @@ const delivery = record({
 const invoice = record({
   id: optional(id),
   sale_date: optional(day),
-  payment_method: oneOf('Cash', 'Bank', 'Credit'),
+  payment_method: oneOf(...TENDER_METHODS),
   amount_received: optional(amount),
   discount: optional(amount),
   expected_total: optional(amount),

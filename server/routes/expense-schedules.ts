@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../packages/accounting-core/ways-to-pay.ts';
 import { FREQUENCIES } from '../../public/shared/recurrence.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
@@ -22,7 +23,7 @@ const terms = record({
   amount,
   tax_amount: amount,
   tax_code: text(32, { min: 1 }),
-  payment_method: oneOf('cash', 'bank', 'ap'),
+  payment_method: oneOf(...WAYS_TO_PAY, 'ap'),
   cash_account_id: optional(id),
   party_id: optional(id),
   notes: text(2000),

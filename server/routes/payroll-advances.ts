@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../packages/accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
@@ -45,7 +46,7 @@ const advance = record({
   amount_minor: minor,
   installment_minor: minor,
   advance_date: optional(day),
-  from_account: oneOf('cash', 'bank'),
+  from_account: oneOf(...WAYS_TO_PAY),
   cash_account_id: optional(id),
 });
 
@@ -63,7 +64,7 @@ const repayment = record({
   id: optional(id),
   amount_minor: minor,
   payment_date: optional(day),
-  to_account: oneOf('cash', 'bank'),
+  to_account: oneOf(...WAYS_TO_PAY),
   cash_account_id: optional(id),
 });
 

@@ -1,4 +1,5 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
+import { WAYS_TO_PAY } from '../../packages/accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
@@ -49,7 +50,7 @@ const readPeriod = ({ period_start: start, period_end: end, payment_date: payday
 const calculation = record({ period_id: optional(id), period_window: optional(period) });
 
 /** The usual account of the two, unless another one is named. */
-const paidFrom = { from_account: oneOf('cash', 'bank'), cash_account_id: optional(id) };
+const paidFrom = { from_account: oneOf(...WAYS_TO_PAY), cash_account_id: optional(id) };
 
 const payment = record({
   id: optional(id),

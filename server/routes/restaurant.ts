@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../packages/accounting-core/ways-to-pay.ts';
 import { day, digits, flag, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
@@ -44,7 +45,7 @@ const payment = record({
   session_id: id,
   sale_date: day,
   expected_net: amount,
-  payment_method: oneOf('cash', 'bank'),
+  payment_method: oneOf(...WAYS_TO_PAY),
   tendered: amount,
   tax_code: text(32, { min: 1 }),
   tax_amount: amount,

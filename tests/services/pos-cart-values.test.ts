@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, test } from 'vitest';
+import type { TenderMethod } from '../../packages/accounting-core/ways-to-pay.ts';
 import {
   cartChange,
   cartPaymentAmount,
@@ -14,7 +15,6 @@ import {
   saleTaxPercent,
   stepCartQuantity,
   stepSaleQuantity,
-  type TenderMethod,
   validateCartReceipt,
 } from '../../public/services/pos-cart-values.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';

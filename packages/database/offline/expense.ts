@@ -1,4 +1,5 @@
 import { AccountCode } from '../../accounting-core/chart.ts';
+import { MONEY_HEADS } from '../../accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
@@ -6,7 +7,7 @@ import { OutboxError } from '../outbox-error.ts';
 import { idOfNamed } from './accounts.ts';
 import { postEntry } from './post-entry.ts';
 import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './posting.ts';
-import { MONEY_HEADS, toldAccount, usualAccount } from './usual-account.ts';
+import { toldAccount, usualAccount } from './usual-account.ts';
 
 export interface OfflineExpense {
   /** Minted and written back when absent. */

@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../accounting-core/ways-to-pay.ts';
 import type { OfflinePayment } from './payment.ts';
 import { readPayload } from './read-payload.ts';
 
@@ -18,7 +19,7 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
     saleId: named?.text('sale_id'),
     purchaseId: named?.text('purchase_id') ?? named?.text('bill_id'),
     amountMinor: payment.whole('amount_minor') ?? 0,
-    method: payment.oneOf('method', 'cash', 'bank'),
+    method: payment.oneOf('method', ...WAYS_TO_PAY),
     cashAccountId: payment.text('cash_account_id'),
     currency: payment.text('currency'),
     paymentDate: payment.day('payment_date'),

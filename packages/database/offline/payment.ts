@@ -1,4 +1,5 @@
 import { AccountCode } from '../../accounting-core/chart.ts';
+import { isWayToPay, type WayToPay } from '../../accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, MutationSpec, OutboxOperation } from '../open-book.ts';
@@ -30,7 +31,7 @@ export interface OfflinePayment {
   purchaseId?: string | null | undefined;
   amountMinor: number;
   /** "cash" when absent. */
-  method?: 'cash' | 'bank' | null | undefined;
+  method?: WayToPay | null | undefined;
   /** The cash or bank account; that of the method when absent. */
   cashAccountId?: string | null | undefined;
   currency?: string | null | undefined;
@@ -191,7 +192,7 @@ function readTerms(id: string, input: OfflinePayment) {
   }
   refuseIdentityCollision(id, saleId, 'Payment id must not equal the sale id');
   refuseIdentityCollision(id, purchaseId, 'Payment id must not equal the purchase id');
-  if (method !== 'cash' && method !== 'bank') {
+  if (!isWayToPay(method)) {
     throw badSource('Choose a supported cash/bank source; this tender has no supported mapping');
   }
   const isText = reference === undefined || reference === null || typeof reference === 'string';

@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../accounting-core/ways-to-pay.ts';
 import { type PayloadReader, readPayload } from './read-payload.ts';
 import type { OfflineSale } from './sale-terms.ts';
 
@@ -36,7 +37,7 @@ export function saleFromPayload(
     currency: sale.text('currency'),
     saleDate: date,
     customerId: sale.text('customer_id'),
-    paymentMethod: sale.oneOf('payment_method', 'cash', 'bank'),
+    paymentMethod: sale.oneOf('payment_method', ...WAYS_TO_PAY),
     cashAccountId: sale.text('cash_account_id'),
     warehouseId: sale.text('warehouse_id'),
     notes: sale.text('notes'),
@@ -62,7 +63,7 @@ export function saleFromPayload(
             splits: sale.list('payment_splits').map((source) => ({
               id: source.text('id') ?? '',
               amountMinor: source.whole('amount_minor') ?? 0,
-              method: source.oneOf('payment_method', 'cash', 'bank') ?? 'cash',
+              method: source.oneOf('payment_method', ...WAYS_TO_PAY) ?? 'cash',
               cashAccountId: source.text('cash_account_id') ?? '',
             })),
           },

@@ -1,5 +1,6 @@
 import { allocateProportionalMinor } from '../../accounting-core/calculators/allocation.ts';
 import { AccountCode } from '../../accounting-core/chart.ts';
+import { MONEY_HEADS } from '../../accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
@@ -10,7 +11,6 @@ import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PlannedProduct, PlannedService } from './sale-lines.ts';
 import type { PricedSale } from './sale-pricing.ts';
 import { type OfflineSale, taxCodeOf } from './sale-terms.ts';
-import { MONEY_HEADS } from './usual-account.ts';
 
 /** A sale that is ready to be written. */
 export interface SalePlan extends PricedSale {

@@ -1,16 +1,17 @@
+import { isWayToPay, MONEY_HEADS } from '../../accounting-core/ways-to-pay.ts';
 import { isUuid } from '../../shared/uuid.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { type Account, isUnder, readAccount } from './accounts.ts';
 import type { Book, Posting } from './posting.ts';
 import type { OfflineSale, ReceiptSource } from './sale-terms.ts';
-import { MONEY_HEADS, usualAccount } from './usual-account.ts';
+import { usualAccount } from './usual-account.ts';
 
 const MAX_SOURCES = 20;
 
 /** The account that takes a walk-in customer's money. Refuses a tender that the sale can't be paid with here. */
 export function tenderAccount(book: Posting, sale: OfflineSale, currency: string): Account | undefined {
   const method = sale.paymentMethod ?? 'cash';
-  if (!Object.hasOwn(MONEY_HEADS, method)) {
+  if (!isWayToPay(method)) {
     throw new OutboxError('BAD_PAYMENT_SOURCE', 'Unsupported offline sale tender');
   }
   const account = usualAccount(book, method, sale.cashAccountId);
@@ -64,6 +65,6 @@ export function readReceipt(
 }
 
 const isSource = ({ id, method, amountMinor }: ReceiptSource) =>
-  isUuid(id) && Object.hasOwn(MONEY_HEADS, method) && Number.isSafeInteger(amountMinor) && amountMinor > 0;
+  isUuid(id) && isWayToPay(method) && Number.isSafeInteger(amountMinor) && amountMinor > 0;
 
 const badSplits = (message: string) => new OutboxError('BAD_SPLITS', message);

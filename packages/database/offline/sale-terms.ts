@@ -1,4 +1,5 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
+import type { WayToPay } from '../../accounting-core/ways-to-pay.ts';
 
 /** A sale as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. */
 export interface OfflineSale {
@@ -13,7 +14,7 @@ export interface OfflineSale {
   /** Absent for a walk-in sale, which its tender pays in full. */
   customerId?: string | null | undefined;
   /** "cash" when absent. */
-  paymentMethod?: 'cash' | 'bank' | null | undefined;
+  paymentMethod?: WayToPay | null | undefined;
   /** The account for a walk-in customer's money; the usual one of the method when absent, or when it can't be used any more. */
   cashAccountId?: string | null | undefined;
   /** The default warehouse when absent. */
@@ -68,7 +69,7 @@ export interface SaleReceipt {
 export interface ReceiptSource {
   id: string;
   amountMinor: number;
-  method: 'cash' | 'bank';
+  method: WayToPay;
   cashAccountId: string;
 }
 

@@ -1,18 +1,14 @@
-import { AccountCode } from '../../accounting-core/chart.ts';
+import { MONEY_HEADS, type WayToPay } from '../../accounting-core/ways-to-pay.ts';
 import { type Account, isUnder, readAccount } from './accounts.ts';
 import { accountByCode, type Book, type Posting, toldMainBank } from './posting.ts';
 
-/** The accounts of the chart for cash in hand and the bank; all others that hold money stand under one of them. */
-export const MONEY_HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
-
-type Method = keyof typeof MONEY_HEADS;
 type MoneyBook = Book & Pick<Posting, 'mainBank'>;
 
 /**
  * The account for money in cash or by bank: the `named` one if it fits, then for the bank the main account of the business,
  * and otherwise the one of the chart.
  */
-export function usualAccount(book: MoneyBook, method: Method, named?: string | null): Account | undefined {
+export function usualAccount(book: MoneyBook, method: WayToPay, named?: string | null): Account | undefined {
   const { tenantId, functionalCurrency } = book.identity;
   const read = (by: { id: string } | { code: string }) => readAccount(book.raw(), tenantId, by);
   for (const id of [named, method === 'bank' && book.mainBank?.()]) {
@@ -32,11 +28,11 @@ export function toldAccount(book: MoneyBook, account: Account | undefined): stri
   return isOfChart && account.id !== book.mainBank?.() ? undefined : account?.id;
 }
 
-export const usualAccountId = (book: MoneyBook, method: Method, named?: string | null): string =>
+export const usualAccountId = (book: MoneyBook, method: WayToPay, named?: string | null): string =>
   usualAccount(book, method, named)?.id ?? accountByCode(book.raw(), book.identity.tenantId, MONEY_HEADS[method]);
 
 /** As `usualAccount`, on this device and without a `Posting`. */
-export const usualHere = (book: Book, method: Method, named?: string | null): Account | undefined =>
+export const usualHere = (book: Book, method: WayToPay, named?: string | null): Account | undefined =>
   usualAccount({ identity: book.identity, raw: () => book.raw(), mainBank: () => toldMainBank(book) }, method, named);
 
 /** The account of a payment in this book. A repeat uses it, too, even if the main bank has changed since. */

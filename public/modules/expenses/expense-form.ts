@@ -1,5 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Dialog, Place } from '../../components/page.ts';
@@ -65,9 +66,7 @@ export async function expModal(
   const { accounts, sources, rates } = lists;
   const open = accounts.filter(isOpen);
   const settled = (method: string) =>
-    method === 'cash' || method === 'bank'
-      ? usualSource(open, method)
-      : open.find(({ code }) => code === AccountCode.AccountsPayable);
+    isWayToPay(method) ? usualSource(open, method) : open.find(({ code }) => code === AccountCode.AccountsPayable);
   /** The account that somebody has chosen beside "Cash" or "Bank". */
   const chosenSource = (method: string, id: string) =>
     sources.find((source) => source.id === id && (instruction || source.method === method));
@@ -237,7 +236,7 @@ async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice
   const sources = validators.array(await get('/payment-sources'), 'GET /payment-sources').map(fieldsOf);
   return sources.map((source) => {
     const { id, method } = source;
-    if (!isDocumentId(id) || (method !== 'cash' && method !== 'bank')) {
+    if (!isDocumentId(id) || !isWayToPay(method)) {
       throw new Error('Payment source list is unconfirmed');
     }
     return { ...source, id: String(id), name: accountChoice(source, sources) };

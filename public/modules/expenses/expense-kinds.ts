@@ -1,4 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import { WAY_CHOICES } from '../../../packages/accounting-core/ways-to-pay.ts';
 
 /** What people spend money on, with the colour that stands for it. */
 export const CATEGORIES = [
@@ -45,10 +46,6 @@ export const categoryAt = (head: Head | undefined): string =>
   'other';
 
 /** How an expense is settled. */
-export const SETTLEMENTS = [
-  ['cash', 'Cash'],
-  ['bank', 'Bank'],
-  ['ap', 'Accounts Payable'],
-] as const;
+export const SETTLEMENTS = [...WAY_CHOICES, ['ap', 'Accounts Payable']] as const;
 
 export const settlementOf = (method: string): string => SETTLEMENTS.find(([key]) => key === method)?.[1] ?? method;

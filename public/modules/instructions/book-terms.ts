@@ -1,8 +1,9 @@
+import { WAY_NAMES } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Fields, fieldsOf, isText } from '../../services/answers/answer-reading.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import type { Adapter, Operation } from '../../shared/instructions/workflows.ts';
 import type { DraftTerms, Term } from './draft-editor.ts';
-import { except, only, WAYS } from './trade-terms.ts';
+import { except, only } from './trade-terms.ts';
 
 // Reports
 
@@ -156,7 +157,7 @@ const PAYROLL: DraftTerms = {
       { when: (command) => pays(command) && except('payroll.remit', 'payroll.advance')(command) },
     ],
     ['Kept back each time', 'payroll.installment', { when: only('payroll.advance') }],
-    ['Paid from', 'payroll.source', { when: pays, choices: WAYS }],
+    ['Paid from', 'payroll.source', { when: pays, choices: WAY_NAMES }],
   ],
 };
 

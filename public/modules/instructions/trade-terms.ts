@@ -1,3 +1,4 @@
+import { isWayToPay, WAY_NAMES, WAYS_TO_PAY } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import type { Adapter, Operation } from '../../shared/instructions/workflows.ts';
 import type { DraftTerms, Term } from './draft-editor.ts';
@@ -12,19 +13,18 @@ export const except =
   (command: Command): boolean =>
     !only(...operations)(command);
 
-export const WAYS = { cash: 'Cash', bank: 'Bank' };
 export const SIDES = { debit: 'Debit', credit: 'Credit' };
 
 /** The account was named for the old way. */
 function settleBy(command: Command, way: string | null): void {
-  command.settlement = way === 'cash' || way === 'bank' ? { method: way, source_name: null } : null;
+  command.settlement = isWayToPay(way) ? { method: way, source_name: null } : null;
 }
 
 function payBy(command: Command, way: string | null): void {
-  command.payment_method = WAYS_TO_PAY.find((one) => one === way) ?? null;
+  command.payment_method = SETTLED_BY.find((one) => one === way) ?? null;
   if (way !== 'split') settleBy(command, way);
 }
-const WAYS_TO_PAY = ['cash', 'bank', 'credit', 'split'] as const;
+const SETTLED_BY = [...WAYS_TO_PAY, 'credit', 'split'] as const;
 
 const isPartPaidPurchase = (command: Command) =>
   command.payment_method === 'split' && only('purchase.create', 'service.purchase')(command);
@@ -41,12 +41,16 @@ const TRADE: DraftTerms = {
     ['Price of one in line {number}', 'lines.*.unit_price'],
     ['Discount (empty if none)', 'discount'],
     ['Tax in % (empty if you don’t know)', 'tax_percent'],
-    ['Settlement', 'payment_method', { choices: { ...WAYS, credit: 'On account', split: 'A part now' }, set: payBy }],
-    ['Paid now by', 'settlement.method', { when: isPartPaidPurchase, choices: WAYS, set: settleBy }],
+    [
+      'Settlement',
+      'payment_method',
+      { choices: { ...WAY_NAMES, credit: 'On account', split: 'A part now' }, set: payBy },
+    ],
+    ['Paid now by', 'settlement.method', { when: isPartPaidPurchase, choices: WAY_NAMES, set: settleBy }],
     ['Amount already paid / received', 'paid'],
     ['Amount of payment {number}', 'payments.*.amount', { when: sells }],
     ['Account of payment {number}', 'payments.*.source_name', { when: sells }],
-    ['Way of payment {number}', 'payments.*.method', { when: sells, choices: WAYS, isGiven: true }],
+    ['Way of payment {number}', 'payments.*.method', { when: sells, choices: WAY_NAMES, isGiven: true }],
   ],
 };
 
@@ -69,7 +73,7 @@ const EXPENSE = (account: Term): DraftTerms => ({
     account,
     ['Amount', 'total'],
     ['Supplier (if any)', 'party_name', { when: only('expense.create') }],
-    ['How it was paid', 'payment_method', { choices: { ...WAYS, credit: 'On credit' }, set: payBy }],
+    ['How it was paid', 'payment_method', { choices: { ...WAY_NAMES, credit: 'On credit' }, set: payBy }],
     [
       'What was it?',
       'question',

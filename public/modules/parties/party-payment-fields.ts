@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Choice, recordChoice } from '../../components/choices.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
@@ -23,7 +24,7 @@ export interface PaymentDraft extends ReviewDraft {
 }
 
 /** An account that money comes into or is paid from. */
-export type Source = Choice & { readonly method: 'cash' | 'bank' };
+export type Source = Choice & { readonly method: WayToPay };
 
 /** Stands in the list of documents for several of them. */
 export const SEVERAL = '@multiple';

@@ -1,3 +1,4 @@
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
@@ -285,7 +286,7 @@ const purposeOf = ({ accounting_treatment, allocation_policy }: Fields): keyof t
 const areSources = (answer: unknown): answer is Source[] =>
   Array.isArray(answer) &&
   answer.map(fieldsOf).every(({ id, name, method }) => {
-    return isDocumentId(id) && isText(name) && (method === 'cash' || method === 'bank');
+    return isDocumentId(id) && isText(name) && isWayToPay(method);
   });
 
 /** Leads back to the field that was read, where it can't be used. */

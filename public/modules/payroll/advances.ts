@@ -1,3 +1,4 @@
+import { WAY_CHOICES } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -33,11 +34,6 @@ const readAdvance = recordOf(
   LACKING,
 );
 export type Advance = ReturnType<typeof readAdvance>;
-
-const SOURCES = [
-  ['cash', 'Cash'],
-  ['bank', 'Bank'],
-] as const;
 
 /** Money lent to employees, which later payslips bring back. */
 export function openAdvances(page: Page, host: HTMLElement): Register {
@@ -105,7 +101,7 @@ export async function disburse(
     title: 'Disburse an advance',
     fields: html`<div class="grid2">${employeeField(employees, draft.employee_id)}${amountField('amount', 'Amount', String(draft.amount ?? ''))}
       ${amountField('installment', 'Recovered per run', String(draft.installment ?? ''))}${dayField('date', 'Date', draft.date ?? fiscalToday(), true)}
-      ${choiceField('source', 'Paid from', SOURCES, draft.source)}</div>`,
+      ${choiceField('source', 'Paid from', WAY_CHOICES, draft.source)}</div>`,
     texts: {
       send: 'Disburse',
       retry: 'Retry same advance',
@@ -166,7 +162,7 @@ function repay(page: Page, advance: Advance, changed: () => unknown): void {
     terms: html`<p>${inMarkup(['{name} · Outstanding {amount}', terms])}</p>
       <p class="muted">${inMarkup('The next wages keep back only what is left.')}</p>`,
     fields: html`<div class="grid2">${amountField('amount', 'Amount', majorText(advance.outstanding_minor))}
-      ${dayField('date', 'Date', fiscalToday(), true)}${choiceField('source', 'Received into', SOURCES)}</div>`,
+      ${dayField('date', 'Date', fiscalToday(), true)}${choiceField('source', 'Received into', WAY_CHOICES)}</div>`,
     texts: {
       send: 'Record payment',
       retry: 'Retry same request',
@@ -242,7 +238,7 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
   openHeldForm<Typed>(dialog, heldRecord('payroll-tax-remittance'), {
     title: 'Remit withheld tax',
     fields: html`<div class="grid2">${amountField('amount', 'Amount withheld to remit', String(draft.amount ?? ''))}
-      ${dayField('date', 'Payment date', draft.date, true)}${choiceField('source', 'Paid from', SOURCES, draft.source)}</div>`,
+      ${dayField('date', 'Payment date', draft.date, true)}${choiceField('source', 'Paid from', WAY_CHOICES, draft.source)}</div>`,
     texts: {
       send: 'Remit',
       retry: 'Retry same remittance',

@@ -1,4 +1,4 @@
-import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import { MONEY_HEADS, WAYS_TO_PAY } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { choicesOf, usualSource } from '../../components/choices.ts';
 import type { Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
@@ -6,14 +6,12 @@ import { unlessWithheld } from '../../services/api/unless-off.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 
-const HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
-
 /** Adds to a choice of "Cash" and "Bank" what further tills and bank accounts the business has. */
 export async function offerFurther(place: Place, field: HTMLSelectElement): Promise<void> {
   const accounts = await unlessWithheld('/accounts', () => choicesOf(place, 'accounts')).catch(() => []);
   if (!accounts) return;
-  for (const method of ['cash', 'bank'] as const) {
-    const head = accounts.find(({ code }) => code === HEADS[method]);
+  for (const method of WAYS_TO_PAY) {
+    const head = accounts.find(({ code }) => code === MONEY_HEADS[method]);
     const usual = usualSource(accounts, method);
     for (const account of accounts) {
       const { id, active, parent_id, currency } = account;

@@ -1,3 +1,5 @@
+import { WAY_CHOICES } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { wordOptions } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -46,9 +48,7 @@ export function openSalaryPayment(
     fields: html`<div class="grid2">
       <label class="f">${inMarkup('Amount paid')}<input name="amount" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${amount}"></label>
       <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${date}"></label>
-      <label class="f">${inMarkup('Paid from')}<select name="from_account">
-        <option value="cash">${inMarkup('Cash')}</option>
-        <option value="bank" ${source === 'bank' ? safeHtml('selected') : ''}>${inMarkup('Bank')}</option></select></label>
+      <label class="f">${inMarkup('Paid from')}<select name="from_account">${wordOptions(WAY_CHOICES, String(source))}</select></label>
     </div>`,
     texts: {
       send: 'Record payment',

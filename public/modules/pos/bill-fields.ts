@@ -1,7 +1,8 @@
+import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isPositiveDecimal, typedNumber } from '../../services/exact-input.ts';
 import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
-import { cartChange, type TenderMethod } from '../../services/pos-cart-values.ts';
+import { cartChange } from '../../services/pos-cart-values.ts';
 import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { BillForm } from './bill-form.ts';
 import { type Buyer, createBuyer } from './buyer.ts';

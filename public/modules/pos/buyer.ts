@@ -1,4 +1,4 @@
-import type { TenderMethod } from '../../services/pos-cart-values.ts';
+import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { showSaleKind } from '../../services/till/till-parts.ts';
 import { part, showOnly, type TillPage } from './page.ts';
 

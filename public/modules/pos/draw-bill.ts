@@ -1,9 +1,10 @@
+import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { writeList, writeText } from '../../core/write-list.ts';
 import { html, safeHtml } from '../../core.ts';
 import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
-import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
+import { cartChange, cartPaymentAmount } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { posMoney } from '../../services/till/shell-pos-money.ts';
 import { cashChip, linesOf, tellSale } from '../../services/till/till-parts.ts';

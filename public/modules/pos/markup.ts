@@ -1,9 +1,9 @@
+import { TENDER_METHODS, type TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { pageHead } from '../../components/page-head.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { narrowingField } from '../../services/dialogs/narrow-choices.ts';
-import type { TenderMethod } from '../../services/pos-cart-values.ts';
 import { hasScreen } from '../../services/staff/hosted-menu.ts';
 import { goodsTile } from '../../services/till/goods-tile.ts';
 import { HOW_MUCH, newItemParts, payTile, saleKinds } from '../../services/till/till-parts.ts';
@@ -25,12 +25,14 @@ export const figures = (name: string, label: string | TrustedMarkup, id = '') =>
 export const method = (name: TenderMethod, label: string) =>
   payTile(label, name === 'Cash', safeHtml(html`data-method="${name}"`));
 
+const TILES: Readonly<Record<TenderMethod, string>> = { Cash: 'Cash', Bank: 'Bank', Credit: 'On A/c' };
+
 /** How a customer pays, and with how much. */
 export const payment = (
   ids: { readonly ways?: string; readonly label?: string; readonly tender?: string; readonly change?: string } = {},
 ) =>
   html`<div class="paygrid" ${idMark(ids.ways ?? '')} role="group" aria-label="Payment method">
-      ${safeHtml(method('Cash', 'Cash') + method('Bank', 'Bank') + method('Credit', 'On A/c'))}
+      ${safeHtml(TENDER_METHODS.map((name) => method(name, TILES[name])).join(''))}
     </div>
     <div class="till__paid" data-paid>
       <label class="f"><span data-tender-label ${idMark(ids.label ?? '')}></span>${safeHtml(amount('tender', ids.tender))}</label>

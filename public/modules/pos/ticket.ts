@@ -1,4 +1,5 @@
 import { taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
@@ -12,7 +13,6 @@ import {
   saleLineTotal,
   saleQuantity,
   saleTaxPercent,
-  type TenderMethod,
 } from '../../services/pos-cart-values.ts';
 import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-submission.ts';
 import {

@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../../packages/accounting-core/ways-to-pay.ts';
 import {
   dayOr,
   isCount,
@@ -43,7 +44,7 @@ const schedule = recordOf(
         tax_amount: text,
         tax_code: text,
         notes: text,
-        payment_method: must(isOneOf('cash', 'bank', 'ap'), UNAVAILABLE),
+        payment_method: must(isOneOf(...WAYS_TO_PAY, 'ap'), UNAVAILABLE),
         cash_account_id: optional(text),
         party_id: optional(text),
       },

@@ -1,5 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { readFiscalPeriod } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { wayName } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { namesIn, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
@@ -67,7 +68,7 @@ export async function moveDeposit(change: AgreementChange, kind: 'receipt' | 're
         recordChoice('cash_account_id', 'Cash or bank ledger', sources, {
           none: 'Choose cash or bank ledger',
           isRequired: true,
-          textOf: ({ name, method }) => `${name} · ${say(method === 'bank' ? 'Bank' : 'Cash')}`,
+          textOf: ({ name, method }) => `${name} · ${say(wayName(method))}`,
         }),
       )}
       ${safeHtml(

@@ -1,3 +1,4 @@
+import { wayName } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { minorMoney } from '../../components/operations/amounts.ts';
 import { heldBody, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
@@ -49,7 +50,7 @@ export async function openCheckout(change: OrderChange): Promise<void> {
       [
         '{method} · tendered {amount} · till {number}',
         {
-          method: say(body.payment_method === 'bank' ? 'Bank' : 'Cash'),
+          method: say(wayName(body.payment_method)),
           amount: body.tendered,
           number: String(number ?? session),
         },

@@ -1,3 +1,4 @@
+import { wayName } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { actionButton, rowAction } from '../../components/actions.ts';
 import { recordChoice } from '../../components/choices.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
@@ -146,7 +147,7 @@ function drawOrder(body: HTMLElement, { table, currency, net_minor, settlement, 
       ['Invoice', invoice_no],
       ['Status', inMarkup(status === 'void' ? 'Reversed' : 'Posted')],
       ['Total', money(total_minor)],
-      ['Payment method', inMarkup(method === 'bank' ? 'Bank' : 'Cash')],
+      ['Payment method', inMarkup(wayName(method))],
       ['Change due', money(change_minor)],
     ]);
     body.insertAdjacentHTML('beforeend', facts);

@@ -1,3 +1,4 @@
+import { WAY_CHOICES } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
@@ -88,7 +89,7 @@ export async function paymentFields(
       return isWhole;
     },
     fields: html`<div class="grid2">
-        ${safeHtml(operationField('Payment method', html`<select name="payment_method">${wordOptions(METHODS)}</select>`))}
+        ${safeHtml(operationField('Payment method', html`<select name="payment_method">${wordOptions(WAY_CHOICES)}</select>`))}
         ${safeHtml(operationField('Tendered amount', html`<input name="tendered" required inputmode="decimal" autocomplete="off" value="${majorText(BigInt(net) + tax, currency, day)}">`))}
       </div>
       ${safeHtml(bill.fields)}
@@ -108,8 +109,3 @@ export async function paymentFields(
     },
   };
 }
-
-const METHODS = [
-  ['cash', 'Cash'],
-  ['bank', 'Bank'],
-] as const;

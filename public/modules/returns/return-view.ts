@@ -1,3 +1,4 @@
+import { WAY_NAMES } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { actionButton } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -71,8 +72,7 @@ const sum = (label: string, amount: string) =>
 
 /** Where the money goes. Older returns don't say it. */
 const REFUNDS: Readonly<Record<string, string>> = {
-  cash: 'Cash',
-  bank: 'Bank',
+  ...WAY_NAMES,
   account: 'On account',
   write_off: 'Against what was written off',
 };

@@ -1,6 +1,7 @@
 import { type OrderPart, orderPart } from '../../../packages/accounting-core/calculators/order-part.ts';
 import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
 import { type Rows, type TaxRateRow, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
@@ -49,9 +50,9 @@ const METHODS = [
   ['Cash', 'Cash'],
   ['Bank', 'Bank Transfer'],
   ['Credit', 'Leave unpaid'],
-] as const;
+] as const satisfies readonly (readonly [TenderMethod, string])[];
 
-const SETTLEMENTS: Readonly<Record<string, string>> = {
+const SETTLEMENTS: Readonly<Record<TenderMethod, string>> = {
   Cash: 'Cash records the receipt in the Cash account.',
   Bank: 'Bank transfer records the receipt in the general Bank account.',
   Credit: 'Leave unpaid records no receipt. Set Amount Received to zero.',
@@ -139,7 +140,7 @@ export async function openPartialInvoiceModal(page: Place, given: Fields, invoic
       });
     },
     preview(form) {
-      tell(part(form, '[data-settlement]'), SETTLEMENTS[entered(form, 'payment_method')] ?? '');
+      tell(part(form, '[data-settlement]'), SETTLEMENTS[entered(form, 'payment_method') as TenderMethod] ?? '');
       part(form, '[data-total]').textContent = shownTotal(form);
       return true;
     },

@@ -1,3 +1,4 @@
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { anyPlace, type Place } from '../../components/page.ts';
@@ -121,7 +122,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
     },
     request(fields) {
       const splits = lines.all().map(({ source, amount }): PaymentSplit => {
-        const isAccount = source !== 'cash' && source !== 'bank';
+        const isAccount = !isWayToPay(source);
         return {
           amount: typedNumber(amount) || '0',
           payment_method: source === 'cash' ? 'cash' : 'bank',

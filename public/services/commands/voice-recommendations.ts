@@ -1,4 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -31,7 +32,7 @@ export const installVoiceRecommendations = () =>
 const MOST = 2_000;
 
 /** Cash and bank, and what hangs below them. */
-const MONEY: Readonly<Record<string, 'cash' | 'bank'>> = { [AccountCode.Cash]: 'cash', [AccountCode.Bank]: 'bank' };
+const MONEY: Readonly<Record<string, WayToPay>> = { [AccountCode.Cash]: 'cash', [AccountCode.Bank]: 'bank' };
 
 function openBook(): LocalBook {
   const identity = globalThis.ZarlenTenantSession?.context();

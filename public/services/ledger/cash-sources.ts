@@ -1,4 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 
@@ -7,7 +8,7 @@ export interface CashSource {
   id: string;
   code: string;
   name: string;
-  moneyKind: 'cash' | 'bank';
+  moneyKind: WayToPay;
   /** It is meant where somebody says only "cash" or "bank". */
   isUsual: boolean;
 }

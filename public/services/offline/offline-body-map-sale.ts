@@ -1,4 +1,5 @@
 import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import { isWayToPay, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { cachedReferences } from '../../../packages/database/offline/sale-references.ts';
 import {
   hasLineRates,
@@ -97,7 +98,7 @@ const hasAdvancedTerms = (line: ProductLine | ServiceLine) =>
   );
 
 /** Cash and bank are booked as such; on credit a customer owes the whole sale. Any other tender is the server's. */
-function readTender(body: Body, currency: string): 'cash' | 'bank' {
+function readTender(body: Body, currency: string): WayToPay {
   if (says(body, 'cash_account_id', 'bank_account_id')) {
     throw new ApiError(
       'This selected payment source needs an online review. No default source was substituted; your draft is kept.',
@@ -105,7 +106,7 @@ function readTender(body: Body, currency: string): 'cash' | 'bank' {
     );
   }
   const method = (pickText(body, 'payment_method', 'method') || 'cash').toLowerCase();
-  if (method === 'cash' || method === 'bank') return method;
+  if (isWayToPay(method)) return method;
   const isOnCredit =
     ['credit', 'other'].includes(method) &&
     says(body, 'customer_id', 'customerId') &&
@@ -171,7 +172,7 @@ function readReceipt(body: Body, paymentMethod: string, context: MapContext): Sa
 
 function receiptSource(part: Body, id: string, currency: string): ReceiptSource {
   const { payment_method: method, cash_account_id: source } = part;
-  if (part.bank_account_id || (method !== 'cash' && method !== 'bank') || !source) {
+  if (part.bank_account_id || !isWayToPay(method) || !source) {
     throw new CodedError(
       'BAD_SPLITS',
       'Choose a verified cash/bank ledger source for every receipt; bank registry settlement needs a connection.',

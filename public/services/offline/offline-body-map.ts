@@ -1,3 +1,4 @@
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { codeOfCategory } from '../../../packages/database/offline/accounts.ts';
 import type { OfflineExpense } from '../../../packages/database/offline/expense.ts';
 import type { OfflineJournal } from '../../../packages/database/offline/journal.ts';
@@ -128,7 +129,7 @@ function paymentInput(body: Body, { path, currency }: MapContext): OfflinePaymen
 function checkOnlySource(body: Body, method: string, currency: string): void {
   const parts = linesIn(body.splits);
   const [{ payment_method, bank_account_id, amount } = {}] = parts;
-  if (parts.length !== 1 || bank_account_id || (payment_method !== 'cash' && payment_method !== 'bank')) {
+  if (parts.length !== 1 || bank_account_id || !isWayToPay(payment_method)) {
     throw new ApiError(
       'Multiple payment sources and named bank accounts require an online settlement. Reconnect before recording this payment.',
       { status: 409, code: 'OFFLINE_SPLIT_UNSUPPORTED' },

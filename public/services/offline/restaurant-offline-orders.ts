@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { ReplayCounts } from '../../shared/events.ts';
 import type { Phrase } from '../../shared/fill-message.ts';
 import type { OrderStatus } from '../../shared/restaurant-orders.ts';
@@ -72,7 +73,7 @@ export interface OfflineOrderStep {
 }
 
 export interface OrderPayment {
-  readonly payment_method: 'cash' | 'bank';
+  readonly payment_method: WayToPay;
   readonly tendered: string;
   readonly tax_code: string;
   readonly tax_amount: string;

@@ -1,3 +1,4 @@
+import { WAY_NAMES } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalsIn, decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
@@ -30,8 +31,7 @@ export interface SaleDisplay {
 
 /** How a sale was settled when it was made, by the server's word for that. */
 export const SETTLED_BY: Readonly<Record<string, string>> = {
-  cash: 'Cash',
-  bank: 'Bank',
+  ...WAY_NAMES,
   split: 'Cash and bank',
   credit: 'On account',
 };

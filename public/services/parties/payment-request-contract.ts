@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isDecimal } from '../../../packages/shared/exact-text.ts';
 import {
   type Fields,
@@ -47,7 +48,7 @@ export interface ReceiptSource extends Fields {
   readonly id: string;
   readonly name: string;
   readonly code?: unknown;
-  readonly method: 'cash' | 'bank';
+  readonly method: WayToPay;
 }
 
 const isStatus = (value: unknown): value is PaymentRequestStatus =>
@@ -74,7 +75,7 @@ export function readReceiptSources(source: unknown): ReceiptSource[] {
   const sentence = 'Named receipt accounts are unavailable';
   return readRows(must(isFilledList, sentence)(source), (row) => {
     const { id, name, method } = fieldsOf(row);
-    const isNamed = isFilledText(id) && isText(name) && isOneOf('cash', 'bank')(method);
+    const isNamed = isFilledText(id) && isText(name) && isOneOf(...WAYS_TO_PAY)(method);
     return isNamed ? (row as ReceiptSource) : refuse(sentence);
   });
 }

@@ -1,3 +1,4 @@
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { SpokenAccount } from '../voice-entry.ts';
 import { significant } from './words.ts';
 
@@ -16,7 +17,7 @@ export function accountMatch(): AccountMatch {
     const wanted = significant(phrase);
     if (wanted.length === 0) return null;
     const [only] = wanted.length === 1 ? wanted : [];
-    const isKind = only === 'cash' || only === 'bank';
+    const isKind = isWayToPay(only);
     const usual = isKind && pool.find(({ m, u }) => u && m === only);
     if (usual) return usual;
     const candidates = (isKind ? pool.filter(({ m }) => !m || m === only) : pool).flatMap((account) => {

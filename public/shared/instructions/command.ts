@@ -1,3 +1,5 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+
 /** What a sentence says, as far as it was understood. Records have the names that the person used, never ids. */
 export interface Command {
   /** What is to be done, such as `sale.create`. `WORKFLOWS` names the form or review that finishes it. */
@@ -15,11 +17,11 @@ export interface Command {
   lines: CommandLine[];
   discount?: string | null;
   tax_percent?: string | null;
-  payment_method?: 'cash' | 'bank' | 'credit' | 'split' | null;
+  payment_method?: WayToPay | 'credit' | 'split' | null;
   /** What is paid at once of a sale or purchase. */
   paid?: string | null;
-  settlement?: { method: 'cash' | 'bank'; source_name: string | null } | null;
-  payments?: { amount: string | null; source_name: string | null; method: 'cash' | 'bank' }[];
+  settlement?: { method: WayToPay; source_name: string | null } | null;
+  payments?: { amount: string | null; source_name: string | null; method: WayToPay }[];
   /** The documents that a receipt or payment settles. */
   payment?: {
     document_reference: string | null;

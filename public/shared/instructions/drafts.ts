@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { EntryFrequency } from '../recurrence.ts';
 import type { Adapter } from './workflows.ts';
 
@@ -62,7 +63,7 @@ export interface CommandDrafts {
     account_code: string;
     party_id?: string | null;
     /** `ap`: the supplier is paid later. */
-    payment_method: 'cash' | 'bank' | 'ap';
+    payment_method: WayToPay | 'ap';
     cash_account_id?: string | null;
     memo?: string | null;
   };
@@ -79,7 +80,7 @@ export interface CommandDrafts {
     currency: string;
     date: string;
     amount: string;
-    payment_method: 'cash' | 'bank';
+    payment_method: WayToPay;
     reference?: string | null;
   };
   return: {
@@ -126,12 +127,12 @@ export interface CommandDrafts {
     currency: string;
     date: string;
     lines: readonly GoodsLine[];
-    payment_method: 'cash' | 'bank' | 'credit';
+    payment_method: WayToPay | 'credit';
     paid?: string | null;
     discount?: string | null;
     tax_percent?: string | null;
     /** Several receipts, each with its account. */
-    payments?: readonly { amount: string; cash_account_id: string; payment_method: 'cash' | 'bank' }[];
+    payments?: readonly { amount: string; cash_account_id: string; payment_method: WayToPay }[];
     stated_total?: string | null;
     reference?: string | null;
     memo?: string | null;
@@ -141,13 +142,13 @@ export interface CommandDrafts {
     currency: string;
     date: string;
     lines: readonly GoodsLine[];
-    payment_method?: 'cash' | 'bank' | 'credit' | 'split';
+    payment_method?: WayToPay | 'credit' | 'split';
     paid?: string | null;
     /** What is paid at once. Without it the purchase is on credit, or an order. */
     initial_payment?: {
       amount: string;
       cash_account_id: string;
-      payment_method: 'cash' | 'bank';
+      payment_method: WayToPay;
       /** `full`: it must come to the whole bill. */
       settlement_mode: 'partial' | 'full';
     } | null;
@@ -272,7 +273,7 @@ interface PayrollDraft {
   employee_id?: string;
   amount?: string;
   installment?: string;
-  source?: 'cash' | 'bank';
+  source?: WayToPay;
   advance_id?: string;
   advance_no?: string;
 }

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { VERBS } from './grammar-words.ts';
@@ -292,7 +293,7 @@ const AHEAD =
 const ON_ACCOUNT = alone('(?:(?:in|as|an?) )*(?:on account|advance|prepaid|prepay|peshgi)');
 
 /** How it was paid, and what is left of the sentence. */
-export function methodIn(text: string): { method: 'cash' | 'bank' | 'both' | null; rest: string } {
+export function methodIn(text: string): { method: WayToPay | 'both' | null; rest: string } {
   if (/\bpetty cash\b/.test(text)) return { method: null, rest: text };
   const withoutBank = text.replace(BANK, ' ');
   const rest = withoutBank.replace(CASH, ' ');

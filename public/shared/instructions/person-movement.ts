@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { NUMBER } from './amounts.ts';
 import { isCost } from './word-order.ts';
 import { alone } from './words.ts';
@@ -12,7 +13,7 @@ export interface PersonMovement {
   /** The person's name in lower case. */
   person: string;
   amount: string;
-  method: 'cash' | 'bank' | null;
+  method: WayToPay | null;
 }
 
 const MOVE_GIVE = `refund kiye|refund kiya|refund kar diye|diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej diya|bhej di|wapis kiye|wapis kiya|wapas kiye|wapas kiya

@@ -1,3 +1,4 @@
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isLoanAccount, LOAN_ACCOUNT } from '../account-classes.ts';
 import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
@@ -118,7 +119,7 @@ function toldIn(text: string, { sentence, rest, money, match }: Reading): Person
   if (tenant && !match.find(tenant, money)) return 'open';
   if (operation === 'expense.create') return 'cost';
   if (operation !== 'receipt.create' || !person || !amount || person.toLowerCase() === payer) return null;
-  return { kind: 'receipt', person, amount, method: way === 'cash' || way === 'bank' ? way : null };
+  return { kind: 'receipt', person, amount, method: isWayToPay(way) ? way : null };
 }
 
 interface Reading {

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { clauseOf, nameGiven } from './clause.ts';
 import { BEFORE, BEHIND, JOINS, type Role, SILENT, VERBS } from './grammar-words.ts';
 import { methodIn } from './money-command.ts';
@@ -8,7 +9,7 @@ import { spaced } from './words.ts';
 /** The one amount of a sentence, how it was paid, and who is named in it. */
 export interface ToldMoney {
   readonly total: string | null;
-  readonly method: 'cash' | 'bank' | null;
+  readonly method: WayToPay | null;
   /** A cash or bank account by its own name. */
   readonly source: string | null;
   readonly name: string | null;

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { asGiven, type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { ASK_GOODS, GOODS, goodsIn } from './goods-lines.ts';
@@ -252,7 +253,7 @@ const REST_OWED = '(?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baa?qi|ب
 const TWO_WAYS = [AMOUNT_FIRST, WAY_FIRST].map(
   (part) => new RegExp(`(?:^|,? )(?:(?:and|aur) )?${part},? (?:(?:and|aur) )?${part}(?:,? ${REST_OWED})?$`),
 );
-const methodOf = (way: string): 'cash' | 'bank' => (/^(?:cash|naq)/.test(way) ? 'cash' : 'bank');
+const methodOf = (way: string): WayToPay => (/^(?:cash|naq)/.test(way) ? 'cash' : 'bank');
 
 /** "…, received 140 cash and 100 by bank" */
 function paidInTwoWays(text: string): { payments: Command['payments'] | null; rest: string } {
@@ -280,7 +281,7 @@ const GOTTEN = atOnce('received|mile|wasool');
 const GIVEN = atOnce('paid|gave|diye');
 
 /** "…, received 4000 cash rest on credit". */
-function paidAtOnce(text: string): { paid: { amount: string; method: 'cash' | 'bank' | null } | null; rest: string } {
+function paidAtOnce(text: string): { paid: { amount: string; method: WayToPay | null } | null; rest: string } {
   const end = /\b(?:bought|buy|purchased?|khareed\w*|kharid\w*)\b/.test(text) ? GIVEN : GOTTEN;
   const [part, amount = '', how] = PART.exec(text) ?? end.exec(text) ?? [];
   if (part === undefined) return { paid: null, rest: text };

@@ -1,3 +1,4 @@
+import { isWayToPay, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
@@ -230,9 +231,9 @@ const NOTHING_DUE =
 const NOT_IN_RUN = 'Nobody of this name is in the posted wages that are waiting to be paid.';
 
 /** The forms of Payroll know only cash and bank, and mean the main account of each. */
-function mainSource(preparation: Preparation): 'cash' | 'bank' | undefined {
+function mainSource(preparation: Preparation): WayToPay | undefined {
   const { payroll, settlement } = preparation.command;
-  if (payroll?.source === 'cash' || payroll?.source === 'bank') return payroll.source;
+  if (isWayToPay(payroll?.source)) return payroll.source;
   const said = settlement?.source_name;
   if (!said || isCash(said) || isBank(said)) return wayOf(preparation.command) ?? 'cash';
   const { meant } = findNamed(said, sourcesOf(preparation));

@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { PrepareRequest, Selections } from '../../../public/shared/instructions/review.ts';
 import { list, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
@@ -12,7 +13,7 @@ const said: Reader<string | null> = (value) => {
 const terms = <Name extends string>(...names: readonly Name[]) =>
   optional(record(Object.fromEntries(names.map((name) => [name, said])) as Record<Name, typeof said>));
 
-const way = oneOf('cash', 'bank');
+const way = oneOf(...WAYS_TO_PAY);
 const line = record({
   item_name: said,
   quantity: said,
@@ -55,7 +56,7 @@ const command: Reader<Command> = given(
     discount: said,
     tax_percent: said,
     paid: said,
-    payment_method: (value: unknown) => optional(oneOf('cash', 'bank', 'credit', 'split'))(value) ?? null,
+    payment_method: (value: unknown) => optional(oneOf(...WAYS_TO_PAY, 'credit', 'split'))(value) ?? null,
     settlement: (value: unknown) => optional(record({ method: way, source_name: said }))(value) ?? null,
     payments: optional(list(record({ amount: said, source_name: said, method: way }), { max: 20 })),
     payment: optional(

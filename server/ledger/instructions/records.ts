@@ -1,4 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import { isWayToPay, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
 import { usualExpense } from '../../../public/shared/instructions/usual-expenses.ts';
@@ -105,7 +106,7 @@ export function findSource(
   preparation: Preparation,
   key: string,
   said: string | null | undefined,
-  method?: 'cash' | 'bank',
+  method?: WayToPay,
   { isPlain = false, side }: { isPlain?: boolean; side?: 'from' | 'to' } = {},
 ): Source | undefined {
   // "From the bank" says which kind, and names none.
@@ -141,7 +142,7 @@ export const sourcesOf = ({ call }: Pick<Preparation, 'call'>): Source[] =>
     }));
 
 /** The only one, or the main one; of several banks nobody can tell which is meant. */
-function usualSource(accounts: readonly Source[], method: 'cash' | 'bank'): Source | undefined {
+function usualSource(accounts: readonly Source[], method: WayToPay): Source | undefined {
   const own = accounts.filter((one) => one.method === method);
   const named = own.filter(({ bank }) => bank);
   if (named.length > 1) return method === 'cash' ? own.find(({ code }) => code === AccountCode.Cash) : undefined;
@@ -181,8 +182,8 @@ export function findExpenseAccount(
 }
 
 /** How something is paid, as far as it was said. */
-export const wayOf = ({ payment_method: way, settlement }: Command): 'cash' | 'bank' | undefined =>
-  way === 'cash' || way === 'bank' ? way : settlement?.method;
+export const wayOf = ({ payment_method: way, settlement }: Command): WayToPay | undefined =>
+  isWayToPay(way) ? way : settlement?.method;
 
 export const saidSource = ({ settlement }: Command): string | null | undefined => settlement?.source_name;
 

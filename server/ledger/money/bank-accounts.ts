@@ -1,4 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
@@ -34,7 +35,7 @@ export interface MoneyAccount {
   readonly code: string;
   readonly name: string;
   readonly currency: string;
-  readonly method: 'cash' | 'bank';
+  readonly method: WayToPay;
   /** Whether a form means it that names only cash or bank: of the banks it is the one that the business made its main one. */
   readonly is_usual: boolean;
   /** What people know it by, where they gave it a name. */

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isTakenBack, netMinor } from '../../../public/shared/restaurant-orders.ts';
@@ -27,7 +28,7 @@ interface Payment {
   readonly sale_date: string;
   /** What the person, or the device, knew the order to cost. */
   readonly expected_net: string;
-  readonly payment_method: 'cash' | 'bank';
+  readonly payment_method: WayToPay;
   readonly tendered: string;
   readonly tax_code: string;
   readonly tax_amount: string;

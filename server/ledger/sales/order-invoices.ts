@@ -7,6 +7,7 @@ import {
 } from '../../../packages/accounting-core/calculators/order-part.ts';
 import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -44,7 +45,7 @@ export interface OrderInvoice {
   /** The id of the sale. */
   readonly id: string;
   readonly date: string;
-  readonly method: 'Cash' | 'Bank' | 'Credit';
+  readonly method: TenderMethod;
   readonly received: string;
   /** The discount on top of what the order itself took off. */
   readonly discount: string;

@@ -1,6 +1,7 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -70,7 +71,7 @@ interface Content {
   readonly warehouse_id?: string;
   readonly settlement_id: string | null;
   /** Where the money goes: back over the counter, through the bank, or off the party's account. */
-  readonly given_back?: 'cash' | 'bank' | 'account';
+  readonly given_back?: WayToPay | 'account';
   /** The goods left the stock again at once. */
   readonly is_spoilt?: boolean;
   /** What of it was never paid, and had been given up. */

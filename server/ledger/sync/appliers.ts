@@ -1,4 +1,5 @@
 import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { expenseFromPayload } from '../../../packages/database/offline/expense-from-payload.ts';
 import { journalFromPayload } from '../../../packages/database/offline/journal-from-payload.ts';
@@ -395,7 +396,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
 
   payment: document('/payments', (call, payload, hlc) => {
     const { method = 'cash' } = readBody(record({ method: optional(text(20)) }), payload);
-    const isPlain = method === 'cash' || method === 'bank';
+    const isPlain = isWayToPay(method);
     // What isn't handed over in cash goes through the bank.
     const terms = paymentFromPayload({ ...payload, method: method === 'cash' ? 'cash' : 'bank' });
     const settled = [...(terms.settledOnDevice?.keys() ?? [])];

@@ -1,3 +1,4 @@
+import { WAYS_TO_PAY } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { ProductLine, ServiceLine } from '../../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -46,7 +47,7 @@ export const vatSaleBody = record({
       discount_minor: pence,
       amount_received_minor: pence,
       payment_id: id,
-      payment_method: oneOf('cash', 'bank'),
+      payment_method: oneOf(...WAYS_TO_PAY),
       lines: list(saleLine, { min: 1, max: MOST_LINES }),
     }),
   ),

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
@@ -37,7 +38,7 @@ const LABELS = {
 export const MODES = {
   cash: { name: 'Cash' },
   bank: { name: 'Bank transfer' },
-} as const;
+} as const satisfies Readonly<Record<WayToPay, { name: string }>>;
 
 export const NO_SOURCE = 'Choose the cash or bank account.';
 const CONNECT = 'Connect to pay with tax withheld: only the server knows the rules.';

@@ -1,3 +1,4 @@
+import { type TenderMethod, WAY_NAMES, wayName } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import type { Question } from '../../../core/questions.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
@@ -6,7 +7,7 @@ import type { CommandDraft } from '../../../services/command-draft-handoff.ts';
 import type { SaleBreakdown } from '../../../services/exact-sale-total.ts';
 import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
-import { saleQuantity, type TenderMethod } from '../../../services/pos-cart-values.ts';
+import { saleQuantity } from '../../../services/pos-cart-values.ts';
 import { validators } from '../../../services/response-validators.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { productLine, readProducts } from '../../pos/products.ts';
@@ -16,7 +17,7 @@ import { readService, serviceLine } from './services.ts';
 /** The operations that this form finishes. */
 export const SALE_OPERATIONS = ['sale.create', 'service.create'] as const;
 
-const METHODS: Readonly<Record<string, TenderMethod>> = { credit: 'Credit', bank: 'Bank' };
+const METHODS: Readonly<Record<string, TenderMethod>> = { ...WAY_NAMES, credit: 'Credit' };
 
 const WALK_IN = { partyType: 'customer' };
 
@@ -92,7 +93,7 @@ export function questionOf(
   { currency, total }: SaleBreakdown,
   paid: string,
 ): Question {
-  const parts = receipts.map(({ payment_method: way, amount }) => [way === 'cash' ? 'Cash' : 'Bank', amount] as const);
+  const parts = receipts.map(({ payment_method: way, amount }) => [wayName(way), amount] as const);
   const received = (parts.length > 0 ? parts : [[method, paid] as const]).map(
     ([way, amount]) => `${say(way)} ${currency} ${amount}`,
   );

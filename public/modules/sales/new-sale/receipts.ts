@@ -1,3 +1,4 @@
+import { wayName } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { part as partOf } from '../../../core/part.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { html, safeHtml } from '../../../core.ts';
@@ -59,7 +60,7 @@ function receiptRow(
     const chosen = safeHtml(id === cash_account_id ? 'selected' : '');
     return html`<option value="${id}" data-no-i18n ${chosen}>${name} · ${code}</option>`;
   });
-  const method = say(payment_method === 'cash' ? 'Cash' : 'Bank');
+  const method = say(wayName(payment_method));
   const label = inMarkup(['Receipt {number} · {method}', { number: at + 1, method }]);
   return html`<div class="fields" data-receipt="${at}">
     <label class="f">${label}<input type="text" inputmode="decimal" autocomplete="off" value="${amount}" data-no-voice></label>

@@ -1,0 +1,18 @@
+import { AccountCode } from './chart.ts';
+
+/** The ways in which money changes hands, each with the account of the chart under which all accounts for it stand. */
+export const MONEY_HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
+
+export type WayToPay = keyof typeof MONEY_HEADS;
+export const WAYS_TO_PAY = Object.keys(MONEY_HEADS) as readonly WayToPay[];
+
+export const isWayToPay = (value: unknown): value is WayToPay => WAYS_TO_PAY.some((way) => way === value);
+
+/** How forms and papers call them. */
+export const WAY_NAMES = { cash: 'Cash', bank: 'Bank' } as const satisfies Readonly<Record<WayToPay, string>>;
+export const wayName = (way: unknown) => WAY_NAMES[isWayToPay(way) ? way : 'cash'];
+export const WAY_CHOICES = WAYS_TO_PAY.map((way) => [way, WAY_NAMES[way]] as const);
+
+/** How a sale is settled, as its forms send it: in one of these ways, or later. */
+export type TenderMethod = (typeof WAY_NAMES)[WayToPay] | 'Credit';
+export const TENDER_METHODS: readonly TenderMethod[] = [...Object.values(WAY_NAMES), 'Credit'];
