@@ -1,13 +1,16 @@
+import { isLongPassphrase, SHORTEST_PASSPHRASE } from '../../public/shared/passphrase.ts';
 import { refuse } from './refusal.ts';
 
-const SHORTEST = 15;
 const REPEATS = Array.from({ length: 10 }, (_, at) => at + 1);
 
 /** Refuses a new passphrase that is easily guessed. Length is what counts; no kind of character is asked for. */
 export function checkPassphrase(passphrase: string, ...known: readonly string[]): void {
   const plain = (text: string) => text.toLowerCase().replace(/\s/g, '');
-  if ([...passphrase].length < SHORTEST) {
-    refuse(422, 'WEAK_PASSWORD', ['Choose a passphrase of at least {count} characters.', { count: SHORTEST }]);
+  if (!isLongPassphrase(passphrase)) {
+    refuse(422, 'WEAK_PASSWORD', [
+      'Choose a passphrase of at least {count} characters.',
+      { count: SHORTEST_PASSPHRASE },
+    ]);
   }
   if (new Set(plain(passphrase)).size < 5) {
     refuse(422, 'WEAK_PASSWORD', 'Choose a passphrase with more different characters.');

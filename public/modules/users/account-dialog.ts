@@ -4,6 +4,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { enabledModules } from '../../services/session/enabled-modules.ts';
+import { PASSPHRASE_HINT } from '../../shared/passphrase.ts';
 import { fullBookAllowed } from '../../shared/roles.ts';
 import { STAFF_ROLES, type StaffAccount } from './accounts.ts';
 
@@ -57,7 +58,7 @@ const usernameField = (attributes: string) =>
 
 const passwordField = (label: string, attributes: string) =>
   html`<label class="f"><span>${label}</span><input type="password" name="password" autocomplete="new-password" placeholder="••••••••" ${safeHtml(attributes)}>
-    <small class="hint">${inMarkup('At least 15 characters')}</small></label>`;
+    <small class="hint">${inMarkup(PASSPHRASE_HINT)}</small></label>`;
 
 const newPerson =
   usernameField('required placeholder="e.g. cashier1@example.com"') + passwordField('Password *', 'required');

@@ -3,6 +3,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml, ui } from '../../core.ts';
 import { send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
+import { PASSPHRASE_HINT } from '../../shared/passphrase.ts';
 import { post } from '../api.ts';
 import { serveForm } from '../forms/saved-form.ts';
 
@@ -11,7 +12,7 @@ export const passwordForm = (more = '') => html`<form class="dialog" id="changeP
   <p class="muted">${inMarkup('Changes your own password at once. Devices that are signed in stay so.')}</p>
   <label class="f">${inMarkup('Current Password')}<input name="current_password" type="password" autocomplete="current-password" required></label>
   <label class="f">${inMarkup('New Password')}<input name="new_password" type="password" autocomplete="new-password" required>
-    <small class="hint">${inMarkup('At least 15 characters')}</small></label>
+    <small class="hint">${inMarkup(PASSPHRASE_HINT)}</small></label>
   <div class="answers">${safeHtml(more)}<button type="submit" class="btn btn--primary">${inMarkup('Change Password')}</button></div>
 </form>`;
 

@@ -1,3 +1,4 @@
+import { PASSPHRASE_HINT } from '../../shared/passphrase.ts';
 import { answers, button, count, field, labelled, mainButton, note, sentence, sheet, sub, tick } from './parts.ts';
 import { codeField, codeRow, emailField, passwordField } from './sign-in-fields.ts';
 
@@ -67,7 +68,7 @@ const forgottenPassword = sheet(
   },
   `${emailField('fgEmail', 'autocomplete="username"')}
   ${field('fgCode', 'Recovery code', 'type="text" autocapitalize="characters" autocomplete="off" placeholder="XXXX-XXXX-XXXX-XXXX" data-no-draft')}
-  ${passwordField('fgPass', 'New password', 'autocomplete="new-password" placeholder="At least 15 characters"')}
+  ${passwordField('fgPass', 'New password', `autocomplete="new-password" placeholder="${PASSPHRASE_HINT}"`)}
   <div class="err" id="fgWarn" role="alert"></div>
   ${answers(button('Cancel', 'data-close'), mainButton('Set new password', 'id="fgGo"'))}`,
 );

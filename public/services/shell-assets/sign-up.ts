@@ -1,3 +1,4 @@
+import { PASSPHRASE_HINT } from '../../shared/passphrase.ts';
 import { alternatives, answers, button, choice, field, mainButton, note, sentence, sub, tick } from './parts.ts';
 import { emailField, passwordField, publicPages } from './sign-in-fields.ts';
 
@@ -75,7 +76,7 @@ export const createAccountPane = `
     </div>
     ${emailField('uEmail', 'autocomplete="email"')}
     ${field('uPhone', 'Phone', 'type="tel" inputmode="tel" maxlength="40" autocomplete="tel" placeholder="+92 300 1234567"')}
-    ${passwordField('uPass', 'Password', 'autocomplete="new-password" placeholder="At least 15 characters"')}
+    ${passwordField('uPass', 'Password', `autocomplete="new-password" placeholder="${PASSPHRASE_HINT}"`)}
     ${field('uPass2', 'Confirm password', 'type="password" autocomplete="new-password" placeholder="Repeat password"')}
     ${answers(mainButton('Continue', 'data-step="2"'))}`,
   )}

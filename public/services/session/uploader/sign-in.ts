@@ -1,5 +1,6 @@
 import type { Platform } from '../../../platform/platform.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
+import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import { fieldsOf } from '../../answers/answer-reading.ts';
@@ -14,8 +15,6 @@ import { nativeApiConfigurationError, type Transport } from './transport.ts';
 
 /** The ways to a new session. Only the newest attempt may take one, and nothing is lost before the server accepted. */
 export type SignIn = Pick<Uploader, 'signIn' | 'signUp' | 'recoverWithCode' | 'switchShop'>;
-
-const SHORTEST_PASSPHRASE = 15;
 
 export function createSignIn(
   platform: Pick<Platform, 'clock' | 'phone'>,
@@ -128,8 +127,7 @@ function requireEmail(email: string): void {
 }
 
 function requirePassphrase(passphrase: string): void {
-  if ([...passphrase].length >= SHORTEST_PASSPHRASE) return;
-  throw new Error('Choose a passphrase of at least 15 characters.');
+  if (!isLongPassphrase(passphrase)) throw new Error(PASSPHRASE_TOO_SHORT);
 }
 
 function requireServer(): void {
