@@ -1,5 +1,6 @@
 import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { ITEM_FIELDS, ofItemTexts } from '../../packages/shared/item-fields.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
@@ -40,7 +41,7 @@ const LABELS: Readonly<Record<string, string>> = {
   archived_at: 'Archived',
   name: 'Name',
   sku: 'Item code',
-  barcode: 'Barcode',
+  ...ofItemTexts((field) => ITEM_FIELDS[field].label),
   selling_price_minor: 'Selling price',
   price_minor: 'Price',
   hourly_rate_minor: 'Hourly rate',

@@ -3,6 +3,7 @@ import { exactToNumber, qtyToScaled, quantityText } from '../../packages/databas
 import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
 import { SOLD_WITHOUT_COST } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { ITEM_TEXTS, ofItemTexts } from '../../packages/shared/item-fields.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { OTHER_RATE } from '../../public/shared/other-tax-rate.ts';
 import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/shared/own-codes.ts';
@@ -31,7 +32,7 @@ const LOW = `SELECT p.id FROM products p LEFT JOIN (
 export const PRODUCTS = listOf(
   'products',
   {
-    columns: `r.id, r.sku, r.name, r.barcode, r.category_id, r.currency, r.selling_price_minor, r.cost_price_minor,
+    columns: `r.id, r.sku, r.name, ${ITEM_TEXTS.map((field) => `r.${field}`)}, r.category_id, r.currency, r.selling_price_minor, r.cost_price_minor,
       r.track_stock, r.costing_method, r.negative_stock, r.reorder_level_scaled, r.active, r.base_version,
       s.tax_class, s.unit, s.brand, s.created_at, c.name AS category_name`,
     join: 'LEFT JOIN server_products s ON s.id = r.id LEFT JOIN categories c ON c.id = r.category_id',
@@ -264,7 +265,7 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
     id: row.id,
     sku: row.sku,
     name: row.name,
-    barcode: row.barcode,
+    ...ofItemTexts((field) => row[field]),
     brand: row.brand,
     unit: row.unit ?? 'pcs',
     category_id: row.category_id,

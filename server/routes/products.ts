@@ -1,5 +1,6 @@
 import { TAX_CLASSES } from '../../packages/accounting-core/offline-sales-context.ts';
 import { qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
+import { ITEM_FIELDS, ITEM_TEXTS, ofItemTexts } from '../../packages/shared/item-fields.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { writeSellableItem } from '../../public/shared/stock-lines.ts';
 import { checkAccess } from '../business/access.ts';
@@ -67,7 +68,7 @@ function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
 
 const terms = {
   name: text(200, { min: 1 }),
-  barcode: emptyOr(text(100)),
+  ...ofItemTexts((field) => emptyOr(text(ITEM_FIELDS[field].most))),
   category_id: emptyOr(id),
   tax_class: optional(oneOf(...TAX_CLASSES)),
   purchase_price: optional(amount),
@@ -180,7 +181,7 @@ export default defineRoutes(
   post('/products/:id/duplicate', (call) => {
     const source = liveProduct(call, call.params.id);
     const copied = ['category_id', 'selling_price_minor', 'cost_price_minor', 'track_stock', 'negative_stock'];
-    const more = ['tax_class', 'unit', 'brand'];
+    const more = ['tax_class', 'unit', 'brand', ...ITEM_TEXTS.filter((field) => !ITEM_FIELDS[field].isItsOwn)];
     const copy = uuidv7();
     createProduct(call, copy, {
       ...Object.fromEntries([...copied, ...more].map((field) => [field, source[field] ?? null])),
@@ -214,12 +215,12 @@ export default defineRoutes(
 
 type Terms = ReturnType<ReturnType<typeof record<typeof terms>>>;
 
-function fieldsOf(call: Call, { name, barcode, category_id, tax_class, ...amounts }: Terms): Fields {
-  const { purchase_price, selling_price, min_stock } = amounts;
+function fieldsOf(call: Call, { name, category_id, tax_class, ...others }: Terms): Fields {
+  const { purchase_price, selling_price, min_stock } = others;
   if (category_id) liveCategory(call, category_id);
   return stated({
     name: name.trim(),
-    barcode,
+    ...ofItemTexts((field) => others[field]),
     category_id,
     tax_class,
     cost_price_minor: purchase_price === undefined ? undefined : priceOf(call, purchase_price),

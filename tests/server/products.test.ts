@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { encodeHlc } from '../../packages/shared/hlc.ts';
+import { ofItemTexts } from '../../packages/shared/item-fields.ts';
 import { readSellableItem } from '../../public/shared/stock-lines.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
@@ -355,4 +356,16 @@ test('goods are found by what is said of them now, whatever has changed it', asy
     [1, 1],
     [1, 0],
   ]);
+});
+
+test('each text of an item comes from a device, and goes to the others and into the lists', async ({ server }) => {
+  const owner = await server.signUp();
+  const [till, id] = [device(owner), randomUUID()];
+  const texts = ofItemTexts((field) => `${field} of rice`);
+  await till.do(['product', { id, sku: 'RICE', name: 'Rice', selling_price_minor: 100, ...texts }]);
+  expect(await owner.get('/products')).toMatchObject([{ id, ...texts }]);
+  const told = (await till.pull()).find(({ entity_id }) => entity_id === id);
+  expect(told.payload).toMatchObject(texts);
+  const changed = ofItemTexts((field) => `new ${field}`);
+  expect(await owner.put(`/products/${id}`, { name: 'Rice', ...changed })).toMatchObject(changed);
 });

@@ -1,6 +1,7 @@
 import { offlineSalesKeys } from '../../accounting-core/offline-sales-context.ts';
 import { type ContactField, ofContacts } from '../../shared/contact-fields.ts';
 import { decodeHlc } from '../../shared/hlc.ts';
+import { type ItemField, ofItemTexts } from '../../shared/item-fields.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
@@ -20,13 +21,12 @@ export interface OfflineParty extends Partial<Record<ContactField, string | null
 }
 
 /** A product. An edit keeps what it doesn't name and clears what is null. */
-export interface OfflineProduct {
+export interface OfflineProduct extends Partial<Record<ItemField, string | null | undefined>> {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   sku: string;
   /** A new record needs one. */
   name?: string | undefined;
-  barcode?: string | null | undefined;
   /** Whole minor units, as a number or as text. */
   sellingPriceMinor?: number | string | null | undefined;
   costPriceMinor?: number | string | null | undefined;
@@ -83,7 +83,7 @@ export function offlineUpsertProduct(local: LocalBook, product: OfflineProduct):
   const currency = resolveOfflineCurrency(local, product.currency);
   const fields = {
     name: product.name,
-    barcode: product.barcode,
+    ...ofItemTexts((field) => product[field]),
     selling_price_minor: price(product.sellingPriceMinor, "A product's selling price"),
     cost_price_minor: price(product.costPriceMinor, "A product's cost price"),
   };
@@ -100,7 +100,7 @@ export function offlineUpsertProduct(local: LocalBook, product: OfflineProduct):
       id,
       sku,
       name: record.name,
-      barcode: record.barcode ?? null,
+      ...ofItemTexts((field) => record[field] ?? null),
       selling_price_minor: record.selling_price_minor ?? 0,
       cost_price_minor: record.cost_price_minor ?? 0,
       reorder_level: reorderLevel === undefined ? quantityText(stored?.reorder_level_scaled) : reorderLevel,

@@ -1,6 +1,7 @@
 import { isAccountCurrency, isProductTaxClass, offlineSalesKeys } from '../../accounting-core/offline-sales-context.ts';
 import type { SqliteLike } from '../../database/sqlite-like.ts';
 import { ofContacts } from '../../shared/contact-fields.ts';
+import { ofItemTexts } from '../../shared/item-fields.ts';
 import type { SyncChange } from '../wire.ts';
 import {
   type Apply,
@@ -38,7 +39,7 @@ export const applyProduct: Apply = (db, change) => {
     tenant_id,
     sku,
     name: optionalText(payload.name),
-    barcode: optionalText(payload.barcode),
+    ...ofItemTexts((field) => optionalText(payload[field])),
     category_id: optionalText(payload.category_id),
     unit_id: optionalText(payload.unit_id),
     selling_price_minor: requiredSqlInteger(payload.selling_price_minor, 'Product selling price'),

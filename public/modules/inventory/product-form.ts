@@ -1,4 +1,5 @@
 import { toldTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { ITEM_FIELDS, ITEM_TEXTS, ofItemTexts } from '../../../packages/shared/item-fields.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -57,6 +58,10 @@ export function productFields({ currency, categories, product = {}, opening = ''
   const isSupported = choices.some(([name]) => name === tax_class);
   const taxClass = html`<label class="f">${inMarkup('Tax')}<select name="tax_class">
         ${wordOptions(isSupported ? choices : [['', OTHER_TAX], ...choices], String(tax_class))}</select></label>`;
+  const texts = ITEM_TEXTS.map((field) => {
+    const { label, most } = ITEM_FIELDS[field];
+    return html`<label class="f">${inMarkup(label)}<input name="${field}" maxlength="${most}" value="${textOf(field)}" data-no-voice></label>`;
+  });
   const isKnown = safeHtml(product.id ? 'readonly' : 'name="sku"');
   return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
       value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>
@@ -70,7 +75,7 @@ export function productFields({ currency, categories, product = {}, opening = ''
     </div>
     <div class="fields">
       <label class="f">${inMarkup('Item code')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
-      <label class="f">${inMarkup('Barcode')}<input name="barcode" maxlength="100" value="${textOf('barcode')}" data-no-voice></label>
+      ${safeHtml(texts.join(''))}
       ${safeHtml(category)}
       ${safeHtml(tax_class === 'standard' ? taxFields(taxClass) : taxClass)}
       <label class="f">${inMarkup('Minimum stock')}<input name="min_stock" inputmode="decimal"
@@ -86,7 +91,7 @@ export function productTerms(typed: (name: string) => string, currency: string):
     checked(field, () => inventoryAmount(moneyString(typed(field), { currency }), currency));
   const terms = {
     name,
-    barcode: typed('barcode'),
+    ...ofItemTexts(typed),
     category_id: typed('category_id') || null,
     tax_class: typed('tax_class'),
     purchase_price: price('purchase_price'),

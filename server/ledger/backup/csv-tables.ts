@@ -1,4 +1,5 @@
 import { CONTACTS } from '../../../packages/shared/contact-fields.ts';
+import { ITEM_TEXTS } from '../../../packages/shared/item-fields.ts';
 import { BYTE_ORDER_MARK, toCSV } from '../../../public/shared/csv-cell.ts';
 import { ALL } from '../../http/list.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -16,10 +17,10 @@ const PARTY = ['name', ...CONTACTS, 'currency', 'balance'];
 /** Lists that people take to a spreadsheet. The goods can be imported again as they are. */
 const TABLES = {
   products: {
-    columns:
-      'sku name barcode category_name brand unit purchase_price selling_price stock_qty min_stock currency active'.split(
-        ' ',
-      ),
+    columns: [
+      ...['sku', 'name', ...ITEM_TEXTS, 'category_name', 'brand', 'unit'],
+      ...['purchase_price', 'selling_price', 'stock_qty', 'min_stock', 'currency', 'active'],
+    ],
     rows: (call) => PRODUCTS.rows(call, { status: 'all' }),
   },
   sales: {

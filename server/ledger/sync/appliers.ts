@@ -8,6 +8,7 @@ import { purchaseFromPayload } from '../../../packages/database/offline/purchase
 import type { OperationType } from '../../../packages/database/open-book.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
+import { ofItemTexts } from '../../../packages/shared/item-fields.ts';
 import { mostOf } from '../../../packages/shared/text-lengths.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { isGivenCode } from '../../../public/shared/own-codes.ts';
@@ -129,7 +130,7 @@ const party = record({
 const product = record({
   sku: optional(text(100, { min: 1 })),
   name,
-  barcode: note,
+  ...ofItemTexts(() => note),
   selling_price_minor: optional(minor),
   cost_price_minor: optional(minor),
   reorder_level: optional(quantity),

@@ -1,3 +1,4 @@
+import { ofItemTexts } from '../../../packages/shared/item-fields.ts';
 import { lastReceiptIn } from '../../../public/shared/receipt-number.ts';
 import { WrittenJson } from '../../http/json.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
@@ -10,7 +11,7 @@ const FIELDS = {
   id: 'p.id',
   sku: 'p.sku',
   name: 'p.name',
-  barcode: 'p.barcode',
+  ...ofItemTexts((field) => `p.${field}`),
   category_id: 'p.category_id',
   selling_price_minor: 'CAST(p.selling_price_minor AS TEXT)',
   // What was paid last, as the feed's purchases tell it.

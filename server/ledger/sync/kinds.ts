@@ -2,6 +2,7 @@ import { tellTaxClass } from '../../../packages/accounting-core/offline-sales-co
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
+import { ofItemTexts } from '../../../packages/shared/item-fields.ts';
 import type { ENTITY_KINDS } from '../../../packages/sync/entity-kinds.ts';
 import { type Told, tell } from '../record.ts';
 import { OWED_KINDS, OWN_KINDS } from './own-kinds.ts';
@@ -98,7 +99,9 @@ const KINDS = {
       if (!product) return undefined;
       const more = one('server_products', id);
       return {
-        ...tell(product, 'id sku name barcode category_id unit_id selling_price_minor cost_price_minor currency'),
+        ...tell(product, 'id sku name'),
+        ...ofItemTexts((field) => product[field]),
+        ...tell(product, 'category_id unit_id selling_price_minor cost_price_minor currency'),
         ...tell(product, 'track_stock costing_method reorder_level negative_stock active'),
         ...tellTaxClass(more?.tax_class),
         unit: more?.unit ?? null,

@@ -2,6 +2,7 @@ import { offlineSalesKeys } from '../../../../packages/accounting-core/offline-s
 import { IS_HELD } from '../../../../packages/database/held-operations.ts';
 import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
+import { ITEM_TEXTS } from '../../../../packages/shared/item-fields.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem } from '../../../shared/own-codes.ts';
 import { money } from '../../../shared/pull-book/amounts.ts';
@@ -15,7 +16,7 @@ import { among, type Book, GONE, type Reading, read, textOf } from './read.ts';
 
 /** With what was paid for them last. The purchase price of the product's own record may never have been filled in. */
 export const PRODUCTS: Reading = (isPart) => `
-  SELECT id, tenant_id, category_id, sku, name, barcode, currency, track_stock, negative_stock, ${GONE} AS gone,
+  SELECT id, tenant_id, category_id, sku, name, ${ITEM_TEXTS}, currency, track_stock, negative_stock, ${GONE} AS gone,
     CAST(selling_price_minor AS TEXT) AS selling_price_minor, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost_price_minor
   FROM products LEFT JOIN (
     SELECT m.product_id AS bought, m.currency AS paid_in, m.unit_cost_minor AS last_cost,
