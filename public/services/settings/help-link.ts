@@ -1,7 +1,9 @@
 import { element } from '../../core/element.ts';
-import { html } from '../../core/markup.ts';
+import { icons } from '../../core/icons.ts';
+import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { normalizeSearch } from '../../shared/search-text.ts';
+import { shellOwnsPage } from '../staff/hosted-menu.ts';
 
 /** What can be read beside the application in this release. The build names it. */
 declare const WEBSITE_DOCUMENTS: readonly string[] | undefined;
@@ -14,7 +16,9 @@ const IN_URDU = '/guides/ur/free-pos-and-accounting-app-for-pakistani-shops.html
 export function helpLink(look: string): string {
   if (!documents.includes('help.html')) return '';
   const address = globalThis.ZarlenI18n?.language() === 'ur' ? IN_URDU : '/help.html';
-  return html`<a class="${look}" href="${address}" target="_blank" rel="noopener">${inMarkup('Help')}</a>`;
+  // Staff have other screens than the owner, and a part of the help that begins there.
+  const part = shellOwnsPage() ? '' : '#counter';
+  return html`<a class="${look}" href="${address + part}" target="_blank" rel="noopener">${safeHtml(icons.book)}<span>${inMarkup('Help')}</span></a>`;
 }
 
 /** The way to the help, for whoever searches for it. */

@@ -98,6 +98,16 @@ const RECOVERY = [
   ],
 ] as const;
 
+const AT_THE_COUNTER = `<p>Everything begins in your menu. On a phone it opens with the three lines at the top. What isn’t there isn’t for your role.</p>
+          <ul>
+            <li>Sell: [POS]. Tap the goods, enter what the customer gives you, and tap [Complete Sale].</li>
+            <li>Sell on khata: at the till tap [Credit customer], choose who it is, then [Complete Sale].</li>
+            <li>Somebody pays what they owe: [Customers], the name, [Receive payment].</li>
+            <li>Something comes back: [Returns], [Process Return]. The owner or a manager may have to approve it first.</li>
+            <li>A bill was wrong: the owner or a manager takes it back.</li>
+            <li>Another [Language], or [Change Password]: at the foot of the menu. If you forgot the password, the owner gives you a new one.</li>
+          </ul>`;
+
 const keys = () => `<dl class="keys">${SHORTCUTS.map(
   ([pressed, does]) => `
             <div><dt>${pressed}</dt><dd>${does}</dd></div>`,
@@ -127,6 +137,7 @@ export const help: Page = {
         }),
         section({ id: 'topics', title: 'Your first month', look: 'tinted' }, cards(TOPICS)),
         section({ id: 'questions', title: 'Questions', look: 'text' }, questions(QUESTIONS)),
+        section({ id: 'counter', title: 'You work with a staff account', look: 'text' }, AT_THE_COUNTER),
         section(
           { id: 'offline-availability', title: 'Without internet', look: 'text' },
           `<p>On the owner’s phone you sell, take payments, and enter expenses and purchases. Everything is sent by itself later. Staff need a connection to sell, and so do medicines.</p>
