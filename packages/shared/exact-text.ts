@@ -24,6 +24,27 @@ export function decimalUnits(value: unknown, decimals: number): bigint | undefin
   return whole === undefined || fraction.length > decimals ? undefined : BigInt(whole + fraction.padEnd(decimals, '0'));
 }
 
+/** What a text says in units of so many decimals. */
+export interface Units {
+  readonly units: bigint;
+  /** Nothing of it is lost: what stands behind those decimals is zeros. */
+  readonly isExact: boolean;
+  /** How many decimals it was written with. */
+  readonly written: number;
+}
+
+/** Reads digits that may have a sign and a point: ".5" and "5." too, and "" as 0. Nothing for any other text. */
+export function readUnits(text: string, decimals: number): Units | undefined {
+  const [, sign, whole, fraction = ''] = /^(-?)(\d*)(?:\.(\d*))?$/.exec(text) ?? [];
+  if (whole === undefined) return undefined;
+  const digits = BigInt(whole + fraction.slice(0, decimals).padEnd(decimals, '0'));
+  return {
+    units: sign ? -digits : digits,
+    isExact: !/[1-9]/.test(fraction.slice(decimals)),
+    written: fraction.length,
+  };
+}
+
 /** Reads a percentage as `decimalUnits` does; nothing above 100. "17" of four decimals is 170,000 parts per million. */
 export function percentUnits(value: unknown, decimals: number): bigint | undefined {
   const units = decimalUnits(value, decimals);

@@ -1,5 +1,6 @@
 import { CodedError } from '../../shared/coded-error.ts';
 import { divRound, powerOfTen } from '../../shared/decimal.ts';
+import { isSignedDecimal, readUnits } from '../../shared/exact-text.ts';
 
 /** A count of things: text or a number as people give it, or a big integer of ten-thousandths. */
 export type Quantity = string | number | bigint;
@@ -24,23 +25,25 @@ export function divRoundHalfAwayFromZero(numer: bigint, denom: bigint): bigint {
   return divRound(numer, denom);
 }
 
-/** A quantity in ten-thousandths. Text is never rounded; a number is, because it may carry binary noise. */
+/**
+ * A quantity in ten-thousandths, for the calculators and the lists of the shell. Text is never rounded; a number is, because it may
+ * carry binary noise. Whatever writes to a book reads it by `qtyToScaled`, which rounds neither.
+ */
 export function toQtyScaled(q: Quantity): bigint {
   if (typeof q === 'bigint') return q;
   return typeof q === 'string' ? textToQtyScaled(q.trim()) : numberToQtyScaled(q);
 }
 
 function textToQtyScaled(text: string): bigint {
-  const [, sign, whole, fraction = ''] = /^(-?)(\d+)(?:\.(\d+))?$/.exec(text) ?? [];
-  if (whole === undefined) throw new CostingError('BAD_QTY', `Quantity is not a decimal number: ${text}`);
-  if (/[1-9]/.test(fraction.slice(QTY_DECIMALS))) {
+  const read = isSignedDecimal(text) && readUnits(text, QTY_DECIMALS);
+  if (!read) throw new CostingError('BAD_QTY', `Quantity is not a decimal number: ${text}`);
+  if (!read.isExact) {
     throw new CostingError(
       'QTY_PRECISION',
       `Quantity ${text} has more than ${QTY_DECIMALS} decimal places, which the stock ledger cannot store`,
     );
   }
-  const scaled = BigInt(whole + fraction.slice(0, QTY_DECIMALS).padEnd(QTY_DECIMALS, '0'));
-  return sign ? -scaled : scaled;
+  return read.units;
 }
 
 function numberToQtyScaled(q: number): bigint {

@@ -1,20 +1,20 @@
 import { divRoundHalfAwayFromZero, QTY_DECIMALS, QTY_SCALE } from '../../accounting-core/calculators/exact-units.ts';
 import { writeDecimal, writeShortDecimal } from '../../shared/decimal.ts';
+import { readUnits } from '../../shared/exact-text.ts';
 import { OutboxError } from '../outbox-error.ts';
 
-/** A quantity as ten-thousandths. Text and numbers are read alike, and never rounded. */
+/** A quantity as ten-thousandths, for all that is posted and written down. Text and numbers are read alike, and never rounded. */
 export function qtyToScaled(qty: string | number | null | undefined): bigint {
   const text = String(qty ?? 0).trim();
-  const [, sign, whole, fraction = ''] = /^(-?)(\d*)(?:\.(\d*))?$/.exec(text) ?? [];
-  if (whole === undefined) throw new OutboxError('BAD_QTY', `Not a quantity: ${qty}`);
-  if (/[1-9]/.test(fraction.slice(QTY_DECIMALS))) {
+  const read = readUnits(text, QTY_DECIMALS);
+  if (!read) throw new OutboxError('BAD_QTY', `Not a quantity: ${qty}`);
+  if (!read.isExact) {
     throw new OutboxError(
       'QTY_PRECISION',
-      `Quantity ${qty} has ${fraction.length} decimal places; this system records ${QTY_DECIMALS}. Round it deliberately before sending it, rather than having it rounded here without a record of which way.`,
+      `Quantity ${qty} has ${read.written} decimal places; this system records ${QTY_DECIMALS}. Round it deliberately before sending it, rather than having it rounded here without a record of which way.`,
     );
   }
-  const scaled = BigInt(whole + fraction.slice(0, QTY_DECIMALS).padEnd(QTY_DECIMALS, '0'));
-  return sign ? -scaled : scaled;
+  return read.units;
 }
 
 /** Always with four decimals, as payloads and messages have it. */

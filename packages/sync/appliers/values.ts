@@ -1,4 +1,5 @@
 import { QTY_DECIMALS } from '../../accounting-core/calculators/exact-units.ts';
+import { readUnits } from '../../shared/exact-text.ts';
 
 /**
  * Readers for the values of a payload. A value that can't be read exactly fails the whole page, so that the book never holds
@@ -27,31 +28,28 @@ export function requiredCurrency(value: unknown, label: string): string {
   return code;
 }
 
-/** A quantity of a line, in ten-thousandths; none counts as 0. */
+/** A quantity of a line that the server sent, in ten-thousandths as its column holds them; none counts as 0. */
 export function toQtyScaled(value: unknown): number {
   const text = textOf(value ?? 0).trim();
-  if (!/\d/.test(text) || !DECIMAL.test(text)) {
-    throw new Error(`Line quantity is not a number: ${JSON.stringify(value)}`);
-  }
-  const { scaled, isExact } = scaleText(text, QTY_DECIMALS);
-  if (!isExact) throw new Error(`Line quantity ${value} carries more precision than this device stores`);
-  if (!isSafe(scaled)) throw new Error(`Line quantity ${value} is past what this device holds exactly`);
-  return Number(scaled);
+  const read = /\d/.test(text) && readUnits(text, QTY_DECIMALS);
+  if (!read) throw new Error(`Line quantity is not a number: ${JSON.stringify(value)}`);
+  if (!read.isExact) throw new Error(`Line quantity ${value} carries more precision than this device stores`);
+  if (!isSafe(read.units)) throw new Error(`Line quantity ${value} is past what this device holds exactly`);
+  return Number(read.units);
 }
 
 /** A quantity of a column that may be empty. */
 export function scaleQty(value: unknown, scale: number): number | null {
   if (value === undefined || value === null || value === '') return null;
-  const text = textOf(value).trim();
-  if (!DECIMAL.test(text)) throw new Error(`Not a quantity: ${value}`);
-  const { scaled, isExact, decimals } = scaleText(text, scale);
-  if (!isExact) {
+  const read = readUnits(textOf(value).trim(), scale);
+  if (!read) throw new Error(`Not a quantity: ${value}`);
+  if (!read.isExact) {
     throw new Error(
-      `Quantity ${value} has ${decimals} decimal places; this column records ${scale}. The server sent more precision than the device can hold, which means the two disagree about the column.`,
+      `Quantity ${value} has ${read.written} decimal places; this column records ${scale}. The server sent more precision than the device can hold, which means the two disagree about the column.`,
     );
   }
-  if (!isSafe(scaled)) throw new Error(`Quantity out of range: ${value}`);
-  return Number(scaled);
+  if (!isSafe(read.units)) throw new Error(`Quantity out of range: ${value}`);
+  return Number(read.units);
 }
 
 /** Text as the payload has it, or nothing. */
@@ -60,19 +58,6 @@ export const optionalText = (value: unknown): string | null =>
 
 /** 1 unless the server says that it is off. */
 export const unlessOff = (value: unknown): 0 | 1 => (value === false || value === 0 ? 0 : 1);
-
-const DECIMAL = /^(-?)(\d*)(?:\.(\d*))?$/;
-
-/** Works on the digits, because a floating-point number could change the quantity. */
-function scaleText(text: string, scale: number) {
-  const [, sign, whole = '', fraction = ''] = DECIMAL.exec(text) ?? [];
-  const digits = BigInt(whole + fraction.slice(0, scale).padEnd(scale, '0'));
-  return {
-    scaled: sign ? -digits : digits,
-    isExact: !/[1-9]/.test(fraction.slice(scale)),
-    decimals: fraction.length,
-  };
-}
 
 const isSafe = (whole: bigint) => Number.isSafeInteger(Number(whole));
 
