@@ -1,3 +1,4 @@
+import { businessDay } from '../../packages/shared/business-day.ts';
 import { fmt } from '../core/fmt.ts';
 
 /** Today for the business: the date in its own time zone, or in UTC where the device doesn't know the zone. */
@@ -48,23 +49,10 @@ let latest = { minute: Number.NaN, timeZone: '', day: '' };
 
 function dayIn(timeZone: string, instant: Date): string {
   try {
-    const parts = calendarOf(timeZone).formatToParts(instant);
-    const { year, month, day } = Object.fromEntries(parts.map(({ type, value }) => [type, value] as const));
-    return `${year}-${month}-${day}`;
+    return businessDay(instant, timeZone);
   } catch {
     return utcDay(instant);
   }
-}
-
-/** Making one costs more than all that is drawn with it. */
-const calendars = new Map<string, Intl.DateTimeFormat>();
-
-function calendarOf(timeZone: string): Intl.DateTimeFormat {
-  const known = calendars.get(timeZone);
-  if (known) return known;
-  const calendar = new Intl.DateTimeFormat('en-US', { timeZone, year: 'numeric', month: '2-digit', day: '2-digit' });
-  calendars.set(timeZone, calendar);
-  return calendar;
 }
 
 function utcDay(date: Date): string {

@@ -1,3 +1,4 @@
+import { browserPlatform } from '../platform/browser-platform.ts';
 import { listen } from '../shared/events.ts';
 import { onRelease } from '../shared/release-events.ts';
 import { normalizeSearch } from '../shared/search-text.ts';
@@ -167,7 +168,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     }
     search = new AbortController();
     const { signal } = search;
-    if (navigator.onLine) paint({ rows: [], message: 'Searching online…' });
+    if (browserPlatform().network.online()) paint({ rows: [], message: 'Searching online…' });
     // On a small phone the keyboard may leave no room for results.
     if (signal.aborted) return;
     const finding = await findRecords(query, signal, { get, local, canOpen });

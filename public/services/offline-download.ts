@@ -11,6 +11,7 @@ import { messageOf } from '../shared/reason-of.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
 import type { TenantIdentity } from '../shared/tenant-identity.ts';
 import type { ConnectionInfo } from './api/network-manager.ts';
+import { worksOffline } from './api/network-manager.ts';
 import { loadOutOfSight } from './offline/offline-download-screen.ts';
 
 /** What was taken along for one person in one business. */
@@ -76,7 +77,7 @@ export function createOfflineDownload(platform: Platform): OfflineDownload {
     if (person) storage.local.write(ownedKeys.offlineDownload(person), JSON.stringify({ ...read(person), ...change }));
   }
 
-  const isOffline = () => !network.online() || globalThis.ZarlenOpeningBooks?.isOnline() === false;
+  const isOffline = () => worksOffline({ network });
   const canKeep = () => globalThis.ZarlenOfflineCopies?.canKeepCopies() === true;
 
   function blocked(): string | null {

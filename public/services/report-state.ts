@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { element } from '../core/element.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 
 const FAILURES = {
@@ -17,7 +18,7 @@ export function reportFailureKind(error: unknown): ReportFailureKind {
   if (status === 401) return 'unauthorized';
   if (status === 403) return 'restricted';
   if (code === 'INVALID_RESPONSE') return 'invalid';
-  return navigator.onLine ? 'unavailable' : 'offline';
+  return browserPlatform().network.online() ? 'unavailable' : 'offline';
 }
 
 /** Puts the reason in the place of a report that didn't load, so that nobody reads an empty page as zero. */

@@ -5,6 +5,8 @@ import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { ui } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { worksOffline } from '../../services/api/network-manager.ts';
 import { loadVoiceDraft, saveVoiceDraft } from '../../services/commands/shell-qv-words.ts';
 import { shellOwnsPage } from '../../services/staff/hosted-menu.ts';
 import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
@@ -23,7 +25,7 @@ export async function openAccountingCommandEntry(): Promise<Modal> {
 
   async function review(words: string, isCurrent: () => boolean): Promise<void> {
     if (!dialog.active() || !isCurrent()) return;
-    const isOffline = !navigator.onLine || globalThis.ZarlenOpeningBooks?.isOnline?.() === false;
+    const isOffline = worksOffline(browserPlatform());
     const shell = shellOwnsPage() ? globalThis.DodevaVhellVoiceDraft : undefined;
     if (isOffline && !shell) throw new Error(say(NO_BOOK));
     close();

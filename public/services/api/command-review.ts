@@ -4,6 +4,7 @@ import { type CommandResult, send } from '../../shared/events.ts';
 import type { CommandReviewOptions, HttpClient, RequestOptions, Transport } from '../../shared/http-client.ts';
 import { confirmCreated, stampBody } from './creates.ts';
 import { captureOwner } from './exchange.ts';
+import { reachesServer } from './network-manager.ts';
 
 interface Collaborators {
   client: Pick<HttpClient, 'getFromServer' | 'postToServer' | 'postOnceToServer' | 'announceWarnings'>;
@@ -20,7 +21,7 @@ const REVIEWS = '/ai-entry/commands/reviews';
  * hears that the person confirmed it, and only then gets it, once, under the review's key.
  */
 export function createCommandReviews({ network, page }: Platform, { client, request }: Collaborators) {
-  const offline = () => !network.online() || globalThis.networkManager?.isOnline === false;
+  const offline = () => !reachesServer({ network });
 
   async function prepareCommand(
     path: string,

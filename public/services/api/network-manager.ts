@@ -257,6 +257,10 @@ export function installNetworkManager(platform: Platform): NetworkManager {
 export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =>
   network.online() && globalThis.networkManager?.isOnline !== false;
 
+/** Whether there is no connection, or the shell was switched to work without one. */
+export const worksOffline = ({ network }: Pick<Platform, 'network'>): boolean =>
+  !network.online() || globalThis.ZarlenOpeningBooks?.isOnline?.() === false;
+
 /** Call it at every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
 export function noteServerAnswer(answer: Response): void {
   globalThis.ZarlenDeviceDate?.noteAnswer(answer);

@@ -2,6 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { worksSignedOut } from '../../shared/opening-books.ts';
+import { reachesServer } from './network-manager.ts';
 
 /** Whether the device book stands in for the server now. Asked anew for every request. */
 export interface OfflineMode {
@@ -40,12 +41,7 @@ export function createOfflineMode({ clock, network, page }: Platform): OfflineMo
       if (isHostedAccess()) return false;
       const shell = globalThis.ZarlenOpeningBooks;
       return (
-        isLocal() ||
-        worksSignedOut() ||
-        shell?.isOnline() === false ||
-        globalThis.networkManager?.isOnline === false ||
-        !network.online() ||
-        serverIsSilent()
+        isLocal() || worksSignedOut() || shell?.isOnline() === false || !reachesServer({ network }) || serverIsSilent()
       );
     },
     noteSilence() {

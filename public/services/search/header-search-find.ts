@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import { readSearchAnswer, readSearchResults, type SearchResultRow } from './header-search-records.ts';
 
 /** The records that were found, and a line about them. */
@@ -21,7 +22,7 @@ const ACCESS_CHANGED: readonly unknown[] = [401, 403, 404];
 /** Searches the server, or this device where that can't be reached or gives no answer that can be used. */
 export async function findRecords(query: string, signal: AbortSignal, places: SearchedPlaces): Promise<Finding> {
   const { get, local, canOpen } = places;
-  if (!navigator.onLine) return offline(await findLocal(local, query));
+  if (!browserPlatform().network.online()) return offline(await findLocal(local, query));
   try {
     const answer = await get(`/search?q=${encodeURIComponent(query)}`, { signal });
     if (!isRecord(answer) || answer.source !== 'online') throw new Error('Online search source is unconfirmed');

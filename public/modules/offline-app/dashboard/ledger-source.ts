@@ -35,6 +35,15 @@ declare module '../context.ts' {
 const UNREADABLE = 'The ledger answered with figures this app could not read — showing this device';
 const SIGNED_OUT = 'Your session has ended — sign in again to see ledger figures';
 
+const isSignedIn = () => globalThis.ZarlenUploader?.isAuthenticated() === true;
+
+/**
+ * Whether somebody is at work in the shell with the server behind it. The sign-in is a write, too, and the dashboard lies open behind it:
+ * it may be that of a cashier, who has no figures.
+ */
+export const worksWithServer = ({ online, authed }: Pick<Shell['S'], 'online' | 'authed'>): boolean =>
+  online && authed && isSignedIn();
+
 export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
   const { $, S, platform } = shell;
   let answer: { owner: OwnerSnapshot; said: LedgerSummary | { readonly failure: Phrase } } | undefined;
@@ -43,9 +52,7 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
     answer = shown = undefined;
   });
 
-  const isSignedIn = () => globalThis.ZarlenUploader?.isAuthenticated() === true;
-  // The sign-in is a write, too, and the dashboard lies open behind it: it may be that of a cashier, who has no figures.
-  const ledgerAvailable = () => S.online && S.authed && isSignedIn();
+  const ledgerAvailable = () => worksWithServer(S);
 
   const summary = panelRead<unknown>(platform, {
     isShown: () => shell.dashboardShown() && ledgerAvailable(),

@@ -1,4 +1,5 @@
 import type { Shell } from '../context.ts';
+import { worksWithServer } from '../dashboard/ledger-source.ts';
 
 /** The menu, the top bar and the business switcher. */
 export interface WorkspaceMenuFunctions {
@@ -19,7 +20,7 @@ export function installWorkspaceMenu(shell: Shell): WorkspaceMenuFunctions {
     context: () => session()?.context() ?? null,
     generation: () => session()?.generation() ?? 0,
     get: async (path) => uploader()?.get(path),
-    online: () => S.online && S.authed && uploader()?.isAuthenticated() === true,
+    online: () => worksWithServer(S),
     hasScreen: (id) => shell.callIfThere('hasScreen', id) ?? true,
     moduleEnabled: moduleIsEnabled,
     businessType: () => S.biz,
