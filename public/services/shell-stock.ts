@@ -9,6 +9,7 @@ import type { ExactMoney } from '../shared/money.ts';
 import { publish } from '../shared/publish.ts';
 import type { ItemCategory, StockItem } from '../shared/shell-records.ts';
 import { readValuedItem, type ValuedItem } from '../shared/stock-lines.ts';
+import { COSTS_WAIT, costsWait } from './reports/costs-waiting.ts';
 import { categoryMarkup } from './stock/category-name.ts';
 import { NO_FIGURE } from './till/shell-pos/values.ts';
 import { documentMoney } from './values/shell-document-money.ts';
@@ -84,7 +85,9 @@ function render(page: StockPage): void {
   if (sorted.length === 0) writeRows(body, [none], String);
   else write();
   const line = page.$('#stockSub');
-  const tellTotals = (totals: Totals) => tell(line, ...summary(page, sorted.length, totals, valuation ?? null));
+  const note = costsWait() ? [COSTS_WAIT] : [];
+  const tellTotals = (totals: Totals) =>
+    tell(line, ...summary(page, sorted.length, totals, valuation ?? null), ...note);
   newest += 1;
   const own = newest;
   // In a turn of its own: the last step of putting them in order has just held up whoever scrolls.

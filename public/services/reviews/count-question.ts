@@ -27,7 +27,7 @@ export function asksOfCount(sheet: HTMLFormElement, refused: unknown, isTakenBac
   const stock = (after: 'kept' | 'otherwise') => {
     const named = goods.slice(0, MOST_NAMED).map((one) => {
       const name = isOnePlace ? String(one.name) : `${one.name} (${one.place})`;
-      return html`<span class="nowrap">${ownText(name)}: <b class="num">${fmt.qty(String(one[after]))}</b></span>`;
+      return html`<span>${ownText(name)}: <b class="num">${fmt.qty(String(one[after]))}</b></span>`;
     });
     return safeHtml(named.join(' · ') + (goods.length > MOST_NAMED ? ' …' : ''));
   };

@@ -3,6 +3,7 @@ import { SINCE_BEGINNING } from '../../../public/services/canonical-report.ts';
 import * as exporter from '../../../public/services/files/csv-exporter.ts';
 import { csvTable, parseCSV } from '../../../public/services/files/shell-csv.ts';
 import { profitLossCsvRows, trialBalanceCsvRows } from '../../../public/services/files/statement-rows.ts';
+import { COSTS_WAIT, noteCosts, recallCosts } from '../../../public/services/reports/costs-waiting.ts';
 import { csvCellText } from '../../../public/shared/csv-cell.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
@@ -143,4 +144,20 @@ test('what a spreadsheet would run gets an apostrophe; numbers never do', () => 
   const guarded = ['=HYPERLINK("x")', '-', '@name', '+92 300 1234567', '\tx', '-1,25'];
   expect(guarded.map(csvCellText)).toEqual(guarded.map((text) => `'${text}`));
   for (const text of ['-50.00', '+12', '-1,250.75', '15%', 'a=b', '']) expect(csvCellText(text)).toBe(text);
+});
+
+test('while costs of sales are on their way a statement says so in its file, also after a start without a connection', async () => {
+  const { storage } = fakePlatform();
+  recallCosts(storage);
+  const answer = (costs: string) => noteCosts(new Response(null, { headers: { 'x-costs': costs } }));
+  const notes = async () => {
+    await exporter.exportTrialBalanceCSV({ ...scope, rows: [], totD: '0.00', totC: '0.00' }, '2026-03-31');
+    return (await saved('Note')).rows.map(([note]) => note);
+  };
+  answer('waiting');
+  recallCosts(storage);
+  expect(new Set(await notes())).toEqual(new Set([COSTS_WAIT]));
+  answer('known');
+  recallCosts(storage);
+  expect(await notes()).not.toContain(COSTS_WAIT);
 });

@@ -5,6 +5,7 @@ import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
 import { accountNameMarkup } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
+import { costsWaitNote } from '../../../services/reports/costs-waiting.ts';
 import type { TrendFigures } from './trend-figures.ts';
 
 export interface TrendWords {
@@ -53,7 +54,7 @@ export function summaryMarkup(figures: TrendFigures, words: TrendWords): string 
   });
   return html`<div class="trend-body">
     ${scope(range, words)}
-    ${safeHtml(metrics.join(''))}
+    ${safeHtml(metrics.join(''))}${costsWaitNote()}
     ${safeHtml(line('Cash / bank opening', opening) + line('Money in', incoming))}
     ${safeHtml(line('Money out', outgoing) + line('Cash / bank closing', closing))}
     <small>${inMarkup('Comparison')}: ${words.day(before.from)}${ONWARD}${words.day(before.to)}.
