@@ -18,9 +18,17 @@ export function drawFeatures(host: HTMLElement, drawing: Drawing): void {
   const shown = drawing.configuration.catalogue.filter((feature) => wordsOf(feature).includes(query));
   const groups = [...new Set(shown.map(({ group }) => group))];
   const ofGroup = (name: string) => shown.filter(({ group }) => group === name);
-  host.replaceChildren(...groups.map((name) => drawGroup(name, ofGroup(name), drawing)));
+  // Most features say the same of themselves.
+  const notes = [...new Set(shown.map(noteOf))];
+  host.replaceChildren(
+    ...notes.map((note) => element('p', { class: 'muted' }, note)),
+    ...groups.map((name) => drawGroup(name, ofGroup(name), drawing)),
+  );
   if (groups.length === 0) tell(host, 'No matching capability or action.');
 }
+
+/** Its name stands beside it already. */
+const noteOf = ({ label, description }: Feature) => description.replace(`${label}. `, '');
 
 /** A person finds a feature in their own language, too. */
 function wordsOf({ label, group, description, actions }: Feature): string {
@@ -50,10 +58,10 @@ function drawGroup(name: string, features: readonly Feature[], drawing: Drawing)
 
 function drawFeature(feature: Feature, drawing: Drawing): HTMLElement {
   const { configuration, selections, view } = drawing;
-  const { label, description, requires, module } = feature;
-  // The name stands above it already.
-  const more = description.replace(`${label}. `, '');
-  const frame = element('fieldset', {}, element('legend', {}, label), element('p', { class: 'muted' }, more));
+  const { label, requires, module } = feature;
+  const choices = selections.choices(feature, view);
+  const isLine = choices.length === 1;
+  const frame = element('fieldset', isLine ? { class: 'is-line' } : {}, element('legend', {}, label));
   const labelOf = (id: string) => configuration.catalogue.find((other) => other.id === id)?.label ?? id;
   const remark = (...phrases: readonly Phrase[]) => {
     const line = element('p', { class: 'muted' });
@@ -64,7 +72,7 @@ function drawFeature(feature: Feature, drawing: Drawing): HTMLElement {
   if (!configuration.modules.includes(module)) {
     remark(['Requires enabled module: {module}.', { module: say(BY_ID.get(module)?.name ?? module) }]);
   }
-  frame.append(...selections.choices(feature, view).map((choice) => drawChoice(choice, drawing)));
+  frame.append(...choices.map((choice) => drawChoice(choice, drawing)));
   return frame;
 }
 
