@@ -34,28 +34,33 @@ export function installPartyNotes(shell: Shell): Record<string, never> {
     const { party, isSupplier = false } = shell.dailyParty(key) ?? {};
     if (!isOnServer(party)) return;
     const place = personsPlace();
-    const sheet = shell.dailyOpenShareReview('Party notes', [], 'Loading saved notes…');
-    const { client } = sheet;
-    if (!client || !sheet.canWrite()) return sheet.tell('Connect and sign in to read saved notes.', true);
+    const loading = 'Loading saved notes…';
+    const offline = 'Connect and sign in to read saved notes.';
+    const sheet = shell.dailyOpenShareReview('Party notes', [], loading);
     const path = `/parties/${encodeURIComponent(party.uid)}`;
     const notesOf = (answer: unknown) => partyContext.profile(answer, party.uid, isSupplier).notes ?? '';
-    const read = async () => notesOf(await client.get(path));
-    const write = async (notes: string) => notesOf(await client.put(path, { notes }));
-    try {
-      const seen = await read();
-      if (!sheet.canWrite()) return;
-      review = { sheet, read, write, seen, held: null, isBusy: false };
-      sheet.body.innerHTML = html`<div class="fld">
+    await shell.fillFromServer(sheet.body, {
+      offline,
+      signedOut: offline,
+      loading,
+      failed: 'Could not load notes',
+      async read(server) {
+        const read = async () => notesOf(await server.get(path));
+        const write = async (notes: string) => notesOf(await server.put(path, { notes }));
+        return { sheet, read, write, seen: await read(), held: null, isBusy: false };
+      },
+      draw(opened: NotesReview, host) {
+        review = opened;
+        host.innerHTML = html`<div class="fld">
           <label for="dailyPartyNoteText">${inMarkup('Notes for')} <b>${ownText(party.n)}</b></label>
-          <textarea id="dailyPartyNoteText" rows="7" maxlength="5000" dir="auto">${seen}</textarea>
+          <textarea id="dailyPartyNoteText" rows="7" maxlength="5000" dir="auto">${opened.seen}</textarea>
         </div>
         <div data-other-notes></div>
         <p class="daily-note">${inMarkup('These notes are saved with this party’s profile.')}</p>
         <div class="answers">${dailyButton('Save notes', 'party-note-save')}</div>`;
-      place.leadTo($('#dailyPartyNoteText'));
-    } catch (error) {
-      sheet.tell(['Could not load notes: {reason}', { reason: say(reasonOf(error)) }], true);
-    }
+      },
+    });
+    place.leadTo($('#dailyPartyNoteText'));
   }
 
   async function dailySavePartyNotes(): Promise<void> {
