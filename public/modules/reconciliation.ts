@@ -155,7 +155,7 @@ export const reconciliationPage = definePage(async (page) => {
     const cleared = clearedIn(fetched);
     const summary = summaryOf(fetched, statement);
     if (!summary.balanced) {
-      throw new Error('Bank and books don’t agree yet. Look at what isn’t ticked.');
+      throw new Error('Bank and books don’t agree yet. Look at what is still outstanding.');
     }
     const presumed = register.rows.filter((row) => row.is_presumed && !row.cleared);
     if (presumed.length > 0 && !(await confirmReviewedAction(page.active, wasOnItsWay(presumed, bank)))) return;
