@@ -1,4 +1,4 @@
-import type { ListView } from '../core/long-list.ts';
+import type { ListView, RowsOptions } from '../core/long-list.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase } from '../core/phrases.ts';
@@ -19,6 +19,10 @@ export interface Column<Row> {
   readonly below?: Pick<Column<Row>, 'title' | 'cell' | 'isFigure'>;
 }
 
+interface Drawn<Row> extends Pick<RowsOptions<Row>, 'isSearched'> {
+  readonly rows: readonly Row[];
+}
+
 /**
  * A table of records. The first column names the record: a phone shows it with what the record comes to, and the rest below.
  *
@@ -34,11 +38,10 @@ export function recordTable<Row extends Identified>(label: string, columns: read
   const figures = columns.filter(({ isFigure }) => isFigure);
   /** Texts wrap, and amounts don't: several of them take the place of one column more. */
   const room = columns.length + Number(figures.length > 3);
-  /** What a record comes to: a phone shows it beside its name. */
-  const shown = figures.filter(({ isExtra }) => !isExtra);
-  const sum = shown.find(({ title }) => isClear(title)) ?? shown[0];
-  /** Behind a bare code, such as that of an account, stands what people call it. */
-  const named = !sum && columns[0]?.isCode ? columns[1] : undefined;
+  /** What a record comes to: a phone shows it beside its name, where nothing has to say what it is. */
+  const sum = figures.find(({ title, isExtra }) => !isExtra && isClear(title));
+  /** People look for a name, not for the number of a document: a phone begins with it. */
+  const named = columns[0]?.isCode ? columns.find(({ title }) => NAMES.has(keyOf(title))) : undefined;
 
   const headings = () =>
     columns
@@ -57,7 +60,7 @@ export function recordTable<Row extends Identified>(label: string, columns: read
   const rowOf = (row: Row) => {
     const [name, ...others] = columns;
     return html`<tr data-record="${row.id}">
-      <th scope="row" ${name && classOf(name)}>${name && contentOf(row, name)}${name && belowOf(row, name)}</th>
+      <th scope="row" ${name && classOf(name, named && 'aside')}>${name && contentOf(row, name)}${name && belowOf(row, name)}</th>
       ${safeHtml(others.map((column) => cellOf(row, column)).join(''))}
     </tr>`;
   };
@@ -79,8 +82,8 @@ export function recordTable<Row extends Identified>(label: string, columns: read
   const view: ListView = {};
   return {
     /** Adds the table to what the host holds. */
-    draw(host: HTMLElement, { rows }: { readonly rows: readonly Row[] }): void {
-      drawRows(add(host), rows, rowOf, { view });
+    draw(host: HTMLElement, { rows, ...options }: Drawn<Row>): void {
+      drawRows(add(host), rows, rowOf, { ...options, view });
     },
     /** The same with a message in place of the records. */
     drawMessage(host: HTMLElement, markup: string): void {
@@ -95,6 +98,7 @@ const CLEAR: ReadonlySet<unknown> = new Set([
   'Action',
   'Actions',
   'Amount',
+  'Balance',
   'Category',
   'Customer',
   'Date',
@@ -102,7 +106,9 @@ const CLEAR: ReadonlySet<unknown> = new Set([
   'Dispatch Date',
   'Entity',
   'Memo',
+  'Net',
   'Order Date',
+  'Ordered Amount',
   'PO Date',
   'Party',
   'Product',
@@ -112,14 +118,20 @@ const CLEAR: ReadonlySet<unknown> = new Set([
   'Source',
   'Status',
   'Supplier',
+  'Timestamp',
   'Total',
   'Total Amount',
   'Total outstanding',
   'Type',
   'What',
+  'Who',
 ]);
 
-const isClear = (title: Phrase) => CLEAR.has([title].flat()[0]);
+/** Columns that say whom or what a record is about. */
+const NAMES: ReadonlySet<unknown> = new Set(['Account', 'Customer', 'Party', 'Product', 'Supplier']);
+
+const keyOf = (title: Phrase) => [title].flat()[0];
+const isClear = (title: Phrase) => CLEAR.has(keyOf(title));
 
 const labelOf = ({ title }: Pick<Column<never>, 'title'>) =>
   safeHtml(isClear(title) ? '' : html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span> `);
@@ -134,7 +146,7 @@ function contentOf<Row>(row: Row, { cell, isFigure }: Column<Row>) {
   return isFigure ? content || ownText('') : ownText(content);
 }
 
-function classOf({ isFigure, isCode, isExtra }: Column<never>, place: string | false = false) {
+function classOf({ isFigure, isCode, isExtra }: Column<never>, place?: string | false) {
   const classes = [place, isFigure && 'num', isCode && 'nowrap', isExtra && 'wide-only'].filter(Boolean).join(' ');
   return safeHtml(classes && html`class="${classes}"`);
 }

@@ -127,7 +127,7 @@ const table = recordTable<Expense>('Transactions', [
   {
     title: 'Actions',
     cell({ isVoid }) {
-      return isVoid ? '' : rowActions(rowAction('correct', 'Take back', { posts: '/expenses/:id/reverse' }));
+      return isVoid ? '' : rowActions(rowAction('correct', 'Reverse', { posts: '/expenses/:id/reverse' }));
     },
   },
 ]);

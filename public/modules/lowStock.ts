@@ -1,3 +1,4 @@
+import { rowActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { definePage } from '../components/page.ts';
@@ -112,7 +113,7 @@ const table = recordTable<LowItem>('Low Stock Inventory', [
   {
     title: 'Action',
     cell: () =>
-      safeHtml(html`<a class="mini-btn" href="#/reorder">${safeHtml(icons.packageplus)}${inMarkup('Reorder')}</a>`),
+      rowActions(html`<a class="mini-btn" href="#/reorder">${safeHtml(icons.packageplus)}${inMarkup('Reorder')}</a>`),
   },
 ]);
 

@@ -120,9 +120,8 @@ const table = recordTable<Adjustment>('Adjustments', [
   {
     title: 'Actions',
     cell: ({ status }) => {
-      const hint = 'Take back';
       const posts = '/stock-adjustments/:id/reverse';
-      return status === 'void' ? '' : rowActions(rowAction('reverse', '', { icon: 'restore', hint, posts }));
+      return status === 'void' ? '' : rowActions(rowAction('reverse', 'Reverse', { posts }));
     },
   },
 ]);

@@ -266,11 +266,11 @@ function rowMarkup(
   const amount = (minor: bigint | undefined) =>
     minor === undefined ? NO_FIGURE : groupThousands(money.format(minor, currency));
   return html`<tr>
-    <td><b><bdi data-no-i18n>${name}</bdi></b> <button type="button" class="link" data-edit="item" data-code="${code}" aria-label="${say(['Edit {name}', { name }])}">${inMarkup('Edit')}</button></td>
+    <td class="named"><button type="button" class="link" data-edit="item" data-code="${code}" aria-label="${say(['Edit {name}', { name }])}"><b><bdi data-no-i18n>${name}</bdi></b></button></td>
     <td>${categoryMarkup(category || undefined, categories)}</td>
-    <td class="num${isLow ? ' low' : ''}">${onHand}</td>
+    <td class="num sum${isLow ? ' low' : ''}">${onHand}</td>
     <td class="num">${amount(unitCost?.())}</td>
-    <td class="num">${amount(value)}</td>
+    <td class="num" data-side="${say('Value')}">${amount(value)}</td>
     <td>${layers}</td>
     <td>${inMarkup(method)}</td>
   </tr>`;

@@ -90,8 +90,8 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
   await owner.post(`/payments/${payment.id}/reverse`, {});
   const reversals = await cutFirstAnswer(page, '**/api/bills/*/reverse');
   await row.getByRole('button', { name: 'Open bill' }).click();
-  await view.getByRole('button', { name: 'Take back' }).click();
-  await page.getByRole('button', { name: 'Reverse', exact: true }).click();
+  await view.getByRole('button', { name: 'Reverse' }).click();
+  await page.getByRole('button', { name: 'Reverse', exact: true }).last().click();
   await view.getByRole('button', { name: 'Retry same reversal' }).click();
   await row.getByText('Void').waitFor();
   expect(new Set(reversals).size).toBe(1);

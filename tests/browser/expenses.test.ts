@@ -72,7 +72,7 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await shot('list');
 
   const reversals = await cutFirstAnswer(page, '**/api/expenses/*/reverse');
-  await row.getByRole('button', { name: 'Take back' }).click();
+  await row.getByRole('button', { name: 'Reverse' }).click();
   const correction = page.getByRole('dialog', { name: 'Take back' });
   await shot('reverse');
   await correction.getByRole('button', { name: 'Take back', exact: true }).click();
@@ -155,7 +155,7 @@ test('what takes the place of an expense of a finished month counts in the month
     await owner.post(`/fiscal-periods/${id}/close`, {});
 
   const page = await shop.open({ path: '/app.html#/expenses' });
-  await page.locator('[data-record]').getByRole('button', { name: 'Take back' }).click();
+  await page.locator('[data-record]').getByRole('button', { name: 'Reverse' }).click();
   const correction = page.getByRole('dialog', { name: 'Take back' });
   await correction.getByText('Date what you enter in its place the same day').waitFor();
   await correction.getByRole('button', { name: 'Take back', exact: true }).click();

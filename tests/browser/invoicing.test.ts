@@ -87,8 +87,8 @@ test('an accepted offer becomes an invoice that is changed, posted, paid in part
   await row.getByRole('button', { name: 'Open invoice' }).click();
   const view = page.getByRole('dialog', { name: /View Invoice/ });
   await shot('view');
-  await view.getByRole('button', { name: 'Take back' }).click();
-  await press('Reverse');
+  await view.getByRole('button', { name: 'Reverse' }).click();
+  await page.getByRole('button', { name: 'Reverse', exact: true }).last().click();
   await row.getByText('Void').waitFor();
   expect(await balances(owner, '1100', '1000', '2100')).toEqual(['0', '0', '0']);
 });

@@ -74,7 +74,7 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   await view.getByRole('button', { name: 'Close' }).click();
   expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '17']);
 
-  const reverse = page.getByRole('button', { name: 'Take back' });
+  const reverse = page.getByRole('button', { name: 'Reverse' });
   await reverse.click();
   const reason = page.getByRole('dialog', { name: 'Reason for reversing this return' });
   await reason.getByLabel('Written reason').fill('Wrong sale');

@@ -51,7 +51,7 @@ export async function drawAudit({ host, open, report }: StatementTab): Promise<v
     const place = part(host, '[data-logs]');
     place.replaceChildren();
     if (found.length === 0) TABLE.drawMessage(place, NONE());
-    else TABLE.draw(place, { rows: found.map((log) => ({ ...log, id: String(log.id) })) });
+    else TABLE.draw(place, { rows: found.map((log) => ({ ...log, id: String(log.id) })), isSearched: true });
     part(host, '[data-logs-read]').innerHTML = logs.length < total ? moreMarkup(logs.length, total) : '';
     report({ data: found });
   }

@@ -38,11 +38,7 @@ const table = recordTable<GoodsReturn>('Returns', [
     title: 'Actions',
     cell: ({ isPosted, type }) => {
       const posts = `${type === 'supplier' ? '/purchase-returns' : '/returns'}/:id/reverse`;
-      const hint = 'Take back';
-      return rowActions(
-        rowAction('open', 'Open'),
-        isPosted ? rowAction('reverse', '', { icon: 'restore', hint, posts }) : '',
-      );
+      return rowActions(rowAction('open', 'Open'), isPosted ? rowAction('reverse', 'Reverse', { posts }) : '');
     },
   },
 ]);

@@ -37,7 +37,7 @@ const table = recordTable<Challan>('Delivery Challans', [
     title: 'Actions',
     isCode: true,
     cell: ({ status }) => {
-      const terms = { icon: 'restore', hint: 'Reverse', posts: '/delivery-challans/:id/reverse' } as const;
+      const terms = { posts: '/delivery-challans/:id/reverse' } as const;
       return rowActions(
         rowAction('view', 'View & Print'),
         status === 'posted' ? rowAction('reverse', 'Reverse', terms) : '',

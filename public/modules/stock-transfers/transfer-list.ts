@@ -49,7 +49,7 @@ const table = recordTable<Transfer>('Transfers', [
     cell: ({ isReversed, isReversal }) =>
       isReversed || isReversal
         ? ''
-        : rowActions(rowAction('reverse', 'Reverse', { icon: 'restore', posts: '/stock-transfers/:id/reverse' })),
+        : rowActions(rowAction('reverse', 'Reverse', { posts: '/stock-transfers/:id/reverse' })),
   },
 ]);
 

@@ -113,7 +113,7 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     danger: true,
     takesBack: { day: date, id },
     texts: {
-      send: 'Take back',
+      send: 'Reverse',
       retry: 'Retry same reversal',
       offline: texts.offline,
       held: texts.heldReversal,

@@ -2,7 +2,7 @@ import { say } from '../../core/phrases.ts';
 
 const COUNTER = '#p-pos :is([data-pcat], [data-add], [data-pay], [data-bank], [data-tender])';
 const NATIVE = 'button, input, a';
-const TABLES = '#zarlenRoot .scroll:not([tabindex]):has(table)';
+const TABLES = '#zarlenRoot :is(.scroll, .table-wrap):not([tabindex]):has(table)';
 
 /** Gives the keyboard what it needs: on the counter, what is pressed but is no button; everywhere, tables that scroll. */
 export function equip(within: ParentNode): void {
@@ -54,7 +54,8 @@ export function pressByKey(event: KeyboardEvent): void {
 }
 
 /** The control or the scrolling table in which something has changed. */
-export const holderOf = (element: Element): Element | null => element.closest(`${COUNTER}, #zarlenRoot .scroll`);
+export const holderOf = (element: Element): Element | null =>
+  element.closest(`${COUNTER}, #zarlenRoot :is(.scroll, .table-wrap)`);
 
 function matching(within: ParentNode, selector: string): HTMLElement[] {
   const inside = [...within.querySelectorAll<HTMLElement>(selector)];

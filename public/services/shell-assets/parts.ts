@@ -111,17 +111,22 @@ type Column = string | { readonly figures: Phrase };
 export const num = (heading: Phrase): Column => ({ figures: heading });
 
 /** A table without rows yet, in a card in which it can be pushed sideways. A column without a heading holds buttons. */
-export const table = (id: string, ...columns: Column[]) => tableCard(id, columns);
+export const table = (id: string, ...columns: Column[]) =>
+  card(`<div class="scroll">${tableMarkup('table', id, columns)}</div>`);
 
-/** One whose second column says what the record is and whose fourth what it comes to: a phone shows those two first. */
-export const register = (id: string, ...columns: Column[]) => tableCard(id, columns, true);
-
-const tableCard = (id: string, columns: readonly Column[], isRegister = false) =>
+/**
+ * The same for records, as pages that work with the server list them: see `recordTable`. In its rows the cell that names the record
+ * has the class `named`, and what it comes to `sum`: a phone shows those two first.
+ */
+export const register = (id: string, ...columns: Column[]) =>
   card(
-    `<div class="scroll${isRegister ? ' holds-register' : ''}"><table class="table${isRegister ? ' register' : ''}" id="${id}">
-      <thead><tr>${columns.map(columnHead).join('')}</tr></thead><tbody></tbody>
-    </table></div>`,
+    `<div class="table-wrap" data-columns="${columns.length}">${tableMarkup('table mobile-report-table', id, columns)}</div>`,
   );
+
+const tableMarkup = (kind: string, id: string, columns: readonly Column[]) =>
+  `<table class="${kind}" id="${id}">
+    <thead><tr>${columns.map(columnHead).join('')}</tr></thead><tbody></tbody>
+  </table>`;
 
 function columnHead(column: Column) {
   if (column === '') return '<td></td>';

@@ -62,13 +62,13 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     const opensLedger = safeHtml(shell.offers('openLedger') ? html`data-led="${key}"` : '');
     return html`<tr class="${isNew ? 'new' : ''}" ${opensLedger}>
       <td>${codeMarkup(party.c)}</td>
-      <td><b>${ownText(party.n)}</b> ${pill} ${archivedMarkup(party)}</td>
-      <td>${ownText(party.p ?? '')}</td>
-      <td class="num">${balance.amount === undefined ? '—' : amountMarkup(balance.amount)}</td>
+      <td class="named"><b>${ownText(party.n)}</b> ${pill} ${archivedMarkup(party)}</td>
+      <td class="${party.p === '—' ? 'nil' : ''}">${ownText(party.p ?? '')}</td>
+      <td class="num sum">${balance.amount === undefined ? '—' : amountMarkup(balance.amount)}</td>
       <td><span class="${PILLS[balance.state]}">${inMarkup(stateOf(balance, states))}</span></td>
       <td><div class="row-actions">
-        <button type="button" class="link" data-daily="party" data-value="${key}">${inMarkup('View')}</button>
-        <button type="button" class="link" data-edit="${form}" data-code="${party.c}" aria-label="${edit}">${inMarkup('Edit')}</button>
+        <button type="button" class="mini-btn" data-daily="party" data-value="${key}">${inMarkup('View')}</button>
+        <button type="button" class="mini-btn" data-edit="${form}" data-code="${party.c}" aria-label="${edit}">${inMarkup('Edit')}</button>
       </div></td>
     </tr>`;
   }

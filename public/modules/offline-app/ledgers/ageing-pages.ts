@@ -68,7 +68,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
         ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)], AGES)
         : statusCell(isNew ? 'Pending sync: no balance yet' : 'Just added: counted once it is uploaded', COLUMNS - 1);
     return html`<tr data-led="${key}">
-      <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br>${knownByMarkup(party)}</td>
+      <td class="named"><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br>${knownByMarkup(party)}</td>
       ${figures}</tr>`;
   }
 
@@ -78,7 +78,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     const hasTotals = isWhole && unavailable === 0;
     const known = (minor: bigint) => (hasTotals ? amount(minor) : NONE);
     const end = [
-      html`<tr class="total"><td>${inMarkup('Total')}</td>${figureCells([...totals, total].map(known), AGES)}</tr>`,
+      html`<tr class="total"><td class="named">${inMarkup('Total')}</td>${figureCells([...totals, total].map(known), AGES)}</tr>`,
       ...(unavailable > 0
         ? [statusRow(['Totals unavailable: {count} parties are pending sync.', { count: unavailable }], COLUMNS)]
         : []),

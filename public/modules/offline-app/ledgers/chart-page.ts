@@ -48,9 +48,9 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
     const name = `${say(['Balance', { meaning: 'in an account' }])} · ${withCode(S.cur, balance)}`;
     return html`<tr data-acc="${code}" class="${isNew ? 'new' : ''}">
       <td>${code}</td>
-      <td><button type="button" class="link" data-acc="${code}"><b>${ownText(accountName(head))}</b></button></td>
+      <td class="named"><button type="button" class="link" data-acc="${code}"><b>${ownText(accountName(head))}</b></button></td>
       <td>${group ? inMarkup(group) : ''}</td>
-      <td class="num"><button type="button" class="link" data-led="ac:${code}" aria-label="${name}"
+      <td class="num sum"><button type="button" class="link" data-led="ac:${code}" aria-label="${name}"
         title="${say('Account Ledger')}" data-i18n-title="Account Ledger"
         ><span dir="ltr" data-no-i18n>${balance}</span></button></td>
     </tr>`;

@@ -195,7 +195,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     const [opening, debits, credits, closing] = [sums.opening, sums.debits, sums.credits, sums.closing].map(amount);
     const totals = [debits, credits, closing].map(String);
 
-    const last = html`<tr class="total"><td colspan="4">${inMarkup('Closing balance')}</td>${figureCells(totals, SIDES)}</tr>`;
+    const last = html`<tr class="total"><td colspan="4" class="named">${inMarkup('Closing balance')}</td>${figureCells(totals, SIDES)}</tr>`;
     const none = shell.noRows(COLUMNS, say('Nothing in this account yet.'));
     writeRows<LedgerLine | string>(
       $('#ledTable tbody'),
@@ -236,8 +236,8 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     const name = (row.isOpening ? inMarkup : ownText)(reference || NONE);
     return html`<tr class="${row.isOpening ? 'ob' : ''}">
       <td>${shell.dailyDate(date)}</td>
-      <td><button type="button" class="link" data-entry="${entryId}"><b>${name}</b></button></td>
-      <td class="${memo ? '' : 'nil'}">${ownText(sayNote(memo) || NONE)}</td><td>${NONE}</td>${figureCells(figuresOf(row), SIDES)}</tr>`;
+      <td class="named"><button type="button" class="link" data-entry="${entryId}"><b>${name}</b></button></td>
+      <td class="${memo ? '' : 'nil'}">${ownText(sayNote(memo) || NONE)}</td><td class="nil">${NONE}</td>${figureCells(figuresOf(row), SIDES)}</tr>`;
   }
 
   function showUnavailable(reason: Phrase): void {

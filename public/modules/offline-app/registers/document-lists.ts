@@ -80,7 +80,7 @@ const STATES: Readonly<Record<string, readonly [word: Phrase, colour: string]>> 
   void: ['Reversed', 'p3'],
   overdue: ['Overdue', 'p3'],
   'due soon': ['Due soon', 'p2'],
-  paid: ['Paid', 'p4'],
+  paid: ['Paid', 'p4 usual'],
   partial: ['Partial', 'p2'],
   sent: ['Sent', ''],
   received: [['Received', { meaning: 'a bill' }], ''],
@@ -169,6 +169,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const due = day && drawing.isOwed(row) ? day : undefined;
     const isLate = due !== undefined && due < shell.isoToday() && OPEN.has(standing);
     const { type } = register;
+    const party = nameOf(row);
     const badge = element('span', {
       'data-sync-id': row.uid ?? '',
       'data-sync-v6': row.v6 ? '1' : '0',
@@ -180,10 +181,10 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const told = html`${safeHtml(states.join(' '))} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
     return html`<tr class="${drawing.isNew(row) ? 'new' : ''}">
-      <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
-      ${safeHtml(partyCell(nameOf(row)))}
+      <td class="nowrap ${party === NONE ? 'named' : ''}">${numberMarkup(row)} <div class="cell-below">${shell.dailyDate(row.dt)}${receiptMarkup(row)}</div></td>
+      ${safeHtml(partyCell(party))}
       ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(due))}
-      <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
+      <td class="num sum"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td class="doc-state">${safeHtml(told)}</td>
       <td><div class="row-actions">${safeHtml((drawing.mayReturn && standing !== 'returned' ? returnMarkup(row) : '') + reverseMarkup(register, row))}</div></td>
     </tr>`;
@@ -201,18 +202,18 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
 
   const dueCell = (day: string | undefined) =>
-    day ? html`<td data-side="${say('Due date')}">${shell.dailyDate(day)}</td>` : html`<td class="none">${NONE}</td>`;
+    day ? html`<td data-side="${say('Due date')}">${shell.dailyDate(day)}</td>` : html`<td class="nil">${NONE}</td>`;
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;
     if (row.res !== 'sale' || !lines || row.st === 'void') return '';
-    return html`<button type="button" class="link" data-return="${row.no}" data-return-uid="${row.uid ?? ''}">${inMarkup('Return')}</button>`;
+    return html`<button type="button" class="mini-btn" data-return="${row.no}" data-return-uid="${row.uid ?? ''}">${inMarkup('Return')}</button>`;
   }
 
   function reverseMarkup({ reversed, reverse }: Register, row: Row): string {
     if (!shell.canReverseDoc(reversed, row)) return '';
     const label = shell.openReversal(reversed, row) === undefined ? reverse : 'Retry same reversal';
-    return html`<button type="button" class="link" data-reverse-doc="${reversed}/${row.uid ?? ''}">${inMarkup(label)}</button>`;
+    return html`<button type="button" class="mini-btn" data-reverse-doc="${reversed}/${row.uid ?? ''}">${inMarkup(label)}</button>`;
   }
 
   /** Below the state of a document whose reversal may have gone through. */
@@ -345,8 +346,8 @@ const paidOn = (document: 'sale' | 'purchase') => `
 const WALK_IN = 'Walk-in';
 const partyCell = (name: string) =>
   name === NONE
-    ? html`<td class="none">${NONE}</td>`
-    : html`<td><b>${name === WALK_IN ? inMarkup(name) : ownText(name)}</b></td>`;
+    ? html`<td class="nil">${NONE}</td>`
+    : html`<td class="named"><b>${name === WALK_IN ? inMarkup(name) : ownText(name)}</b></td>`;
 
 /** What one drawing looks up once. */
 interface Drawing {

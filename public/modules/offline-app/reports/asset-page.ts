@@ -48,12 +48,12 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
     const isNew = asset.fresh && !seen.has(asset) && shell.shownPage() === 'assets';
     if (isNew) seen.add(asset);
     return html`<tr class="${isNew ? 'new' : ''}"><td>${code}</td>
-      <td><b>${ownText(String(name))}</b></td><td>${inMarkup(String(kind))}</td><td class="muted">${shell.dailyDate(asset.dt)}</td>
+      <td class="named"><b>${ownText(String(name))}</b></td><td>${inMarkup(String(kind))}</td><td class="muted">${shell.dailyDate(asset.dt)}</td>
       ${figureCells(others, AMOUNTS)}<td><small>${inMarkup(String(method))}</small></td></tr>`;
   }
 
   function totalMarkup({ c: [, label, , ...others] }: ReportRow): string {
-    return html`<tr class="total"><td colspan="4">${label}</td>${figureCells(others.slice(0, -1), AMOUNTS)}<td></td></tr>`;
+    return html`<tr class="total"><td colspan="4" class="named">${label}</td>${figureCells(others.slice(0, -1), AMOUNTS)}<td></td></tr>`;
   }
 
   /** Gives what the register comes to, or why nobody can say. */

@@ -158,12 +158,12 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
 
   function employeeMarkup({ c: [code, name, role, ...amounts] }: ReportRow, employee: Employee): string {
     return html`<tr class="${markOf(employee)}"><td class="muted" data-no-i18n>${code}</td>
-      <td><b>${ownText(String(name))}</b></td><td class="muted">${ownText(String(role))}</td>
+      <td class="named"><b>${ownText(String(name))}</b></td><td class="muted">${ownText(String(role))}</td>
       ${figureCells(amounts, AMOUNTS)}</tr>`;
   }
 
   function totalMarkup({ c: [, label, , ...amounts] }: ReportRow): string {
-    return html`<tr class="total"><td colspan="3">${label}</td>${figureCells(amounts, AMOUNTS)}</tr>`;
+    return html`<tr class="total"><td colspan="3" class="named">${label}</td>${figureCells(amounts, AMOUNTS)}</tr>`;
   }
 
   function drawRegister(): void {
@@ -222,7 +222,7 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
       .slice(0, DAYS_SHOWN);
     const hours = (minutes: number) => (minutes / 60).toFixed(1);
     const dayMarkup = (day: AttendanceDay) => html`<tr class="${markOf(day)}"><td>${shell.dailyDate(day.d)}</td>
-      <td><b>${ownText(day.en || '—')}</b></td><td>${inMarkup(STATUS[day.st ?? 'present'] ?? String(day.st))}</td>
+      <td class="named"><b>${ownText(day.en || '—')}</b></td><td>${inMarkup(STATUS[day.st ?? 'present'] ?? String(day.st))}</td>
       ${figureCells([hours(day.mins ?? 0), hours(day.ot ?? 0)], ['Hours', 'Overtime'])}</tr>`;
     const none = 'No attendance recorded yet. Days marked on any device appear here after a sync.';
     writeList($('#atTable tbody'), days.length > 0 ? days.map(dayMarkup) : [shell.noRows(5, say(none))]);

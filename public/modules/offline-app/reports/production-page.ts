@@ -52,7 +52,7 @@ export function installProductionPage(shell: Shell): ProductionPageFunctions {
   function orderMarkup({ id, order_no: number, product, planned, made, state, cost }: Drawn): string {
     return html`<tr>
       <td><a class="link" href="#/manufacturing?id=${encodeURIComponent(id)}"><b>${ownText(number)}</b></a></td>
-      <td>${ownText(product)}</td><td>${state}</td>${figureCells([planned, made, cost], ['Planned', ['Done', { meaning: 'a quantity' }]])}</tr>`;
+      <td class="named">${ownText(product)}</td><td>${state}</td>${figureCells([planned, made, cost], ['Planned', ['Done', { meaning: 'a quantity' }]])}</tr>`;
   }
 
   /** Why there is nothing to list. */

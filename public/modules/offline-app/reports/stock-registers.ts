@@ -40,7 +40,7 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
       () => amountsIn(S.cur).plain(documentMoney.document(document, exact, older, pageMoney(), S.cur)),
     ].map(orUnavailable);
     const look = state === 'Reversed' ? 'pill p2' : 'pill p4';
-    return html`<tr><td><b>${ownText(document.no)}</b></td><td class="${(document.party ?? '—') === '—' ? 'none' : ''}">${ownText(document.party ?? '')}</td>
+    return html`<tr><td class="nowrap"><b>${ownText(document.no)}</b></td><td class="${(document.party ?? '—') === '—' ? 'nil' : 'named'}">${ownText(document.party ?? '')}</td>
       <td class="muted">${shell.dailyDate(document.dt)}</td>${figureCells(figures, ['Qty'])}
       <td><span class="${look}">${inMarkup(state)}</span></td></tr>`;
   }
