@@ -22,20 +22,21 @@ const idMark = (id: string) => safeHtml(id && html`id="${id}"`);
 export const figures = (name: string, label: string | TrustedMarkup, id = '') =>
   html`<div class="totals__row"><span>${label}</span><b class="num" data-figure="${name}" ${idMark(id)}></b></div>`;
 
-export const method = (name: TenderMethod, label: string) =>
-  payTile(label, name === 'Cash', safeHtml(html`data-method="${name}"`));
-
 const TILES: Readonly<Record<TenderMethod, string>> = { Cash: 'Cash', Bank: 'Bank', Credit: 'On A/c' };
 
-/** How a customer pays, and with how much. */
+const method = (name: TenderMethod, isShown: boolean) =>
+  payTile(TILES[name], name === 'Cash', safeHtml(html`data-method="${name}" ${safeHtml(isShown ? '' : 'hidden')}`));
+
+/** How a customer pays, and with how much. `mayOwe` false: they may only once the till has asked for an account. */
 export const payment = (
+  mayOwe: boolean,
   ids: { readonly ways?: string; readonly label?: string; readonly tender?: string; readonly change?: string } = {},
 ) =>
   html`<div class="paygrid" ${idMark(ids.ways ?? '')} role="group" aria-label="Payment method">
-      ${safeHtml(TENDER_METHODS.map((name) => method(name, TILES[name])).join(''))}
+      ${safeHtml(TENDER_METHODS.map((name) => method(name, mayOwe || name !== 'Credit')).join(''))}
     </div>
     <div class="till__paid" data-paid>
-      <label class="f"><span data-tender-label ${idMark(ids.label ?? '')}></span>${safeHtml(amount('tender', ids.tender))}</label>
+      <label class="f"><span data-tender-label ${idMark(ids.label ?? '')}>${inMarkup('Cash tendered')}</span>${safeHtml(amount('tender', ids.tender))}</label>
       <div data-change>${safeHtml(figures('change', 'Change due', ids.change))}</div>
       <div class="chips" data-quick></div>
       <p class="muted" data-how-much hidden>${HOW_MUCH}</p>
@@ -86,7 +87,7 @@ export const tillMarkup = ({ today, due, links, mayAdd }: TillTerms) =>
           </div>
           <h2>Receipt Mode</h2>
           <div class="card">
-            ${safeHtml(payment())}
+            ${safeHtml(payment(false))}
             <div data-owed hidden>${safeHtml(figures('owed', OWED))}</div>
             <p class="till__problem" id="till-problem" role="alert" data-problem></p>
           </div>

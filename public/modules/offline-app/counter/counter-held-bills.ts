@@ -15,6 +15,8 @@ export interface HeldBillFunctions {
   recallBill(): void;
   /** Call it when the person leaves the till: a customer who was chosen and bought nothing isn't the next one. */
   forgetBuyer(): void;
+  /** The bill that the last visit left open may still come. */
+  areBillsComing(): boolean;
   /** Keeps the open bill on disk, once it was drawn. Call it after every change of the bill. */
   keepOpenBill(): void;
   /** Whether all bills are on disk as they are now, so that the next visit finds them. */
@@ -97,6 +99,7 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
     forgetBuyer() {
       if (bill.cart.length === 0 && !bill.saleReview) Object.assign(bill, { cmode: 'walkin', cust: null, pay: 'cash' });
     },
+    areBillsComing: kept.areComing,
     keepOpenBill: kept.keepSoon,
     areBillsKept: kept.areKept,
     takeSaleId: kept.takeSaleId,

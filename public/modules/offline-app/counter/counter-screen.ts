@@ -105,6 +105,8 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   function drawBill(): void {
     isBillDrawn = true;
+    // With its lines it would push down what lies below them.
+    $('#posNew')?.toggleAttribute('data-coming', bill.cart.length === 0 && callIfThere('areBillsComing') === true);
     keepingFocus(() => posScreen.posCart(values));
     posPay();
   }

@@ -3,6 +3,7 @@ import { bookHolds } from '../../../services/offline/offline-stock-policy.ts';
 import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { type HeldBill, nextBill } from '../../../shared/counter-state.ts';
+import { isBookOpening } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
@@ -14,6 +15,8 @@ import { hideEnded, sayEnded } from './ended-sale.ts';
  * being sold, it is kept with the id of its sale: the next visit asks the book whether there is one.
  */
 export interface KeptBills {
+  /** Those of the last visit are still to be read. */
+  areComing(): boolean;
   /** The next visit would find all bills as they are. */
   areKept(): boolean;
   /** Keeps them as they are now. */
@@ -52,6 +55,7 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
   const { COUNTER_STATE: bill, callIfThere, platform } = shell;
   /** Reads the bills of the last visit, once for each business; undefined until then. */
   let reading: Promise<boolean> | undefined;
+  let isReading = false;
   let selling: KeptBill | undefined;
   /** The id that the sale of the open bill will get. */
   let nextSaleId: string | undefined;
@@ -66,6 +70,7 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
 
   async function read(): Promise<boolean> {
     const owner = businessOwner();
+    isReading = true;
     try {
       const [kept, unsent] = await Promise.all([keeper.load(), callIfThere('bookSessionOnly') ? leftUnsent() : []]);
       if (!owner.holds()) return false;
@@ -80,6 +85,9 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
       keeper.release();
       reading = undefined;
       return false;
+    } finally {
+      isReading = false;
+      shell.posAll();
     }
   }
 
@@ -111,7 +119,6 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
     if (reading) return;
     reading = read();
     if (!(await reading)) return;
-    shell.posAll();
     if (interrupted && interrupted === bill.held.at(-1)) {
       if (bill.cart.length === 0) {
         takeUp(interrupted);
@@ -168,6 +175,7 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
   listen(platform.page, 'zarlen:sync:complete', takeBackSold);
 
   return {
+    areComing: () => isBookOpening() || isReading,
     areKept: keeper.isKept,
     keep: () => void keeper.keep(),
     keepSoon,

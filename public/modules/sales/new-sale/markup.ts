@@ -118,7 +118,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
       <div class="totals__row totals__row--total"><span>${inMarkup('Total')}</span><b class="num" id="tTotal" data-figure="total"></b></div>
     </div>
     <div data-receipts hidden></div>
-    ${safeHtml(payment({ ways: 'payMethod', label: 'saleTenderLabel', tender: 'saleReceived', change: 'saleChange' }))}
+    ${safeHtml(payment(true, { ways: 'payMethod', label: 'saleTenderLabel', tender: 'saleReceived', change: 'saleChange' }))}
     <div>
       ${safeHtml(figures('applied', 'Payment applied', 'saleApplied'))}
       ${safeHtml(figures('owed', 'Balance due', 'tDue'))}
