@@ -88,8 +88,11 @@ export function createModuleLifecycle(): ModuleLifecycle {
 
     const isNewest = () => host.isConnected && newest.get(host) === token && needs.host(id) === host;
     const isShown = () => section.classList.contains('on');
-    const isCurrent = () =>
-      isNewest() && needs.section(id) === section && isSameState(before, needs.state(), isOfflineSale);
+    const isFor = (state: ModuleState) =>
+      isNewest() && needs.section(id) === section && isSameState(before, state, isOfflineSale);
+    const isCurrent = () => isFor(needs.state());
+    /** Somebody may have typed on a screen that is complete: a connection that went meanwhile doesn't begin it anew. */
+    const isComplete = () => isCurrent() || (!needs.state().online && isFor({ ...needs.state(), online: true }));
 
     if (isOfflineSale && (!before.online || !before.authenticated || before.locked)) {
       show('loading', 'Preparing New Sale', 'Getting the books on this device ready.');
@@ -164,7 +167,7 @@ export function createModuleLifecycle(): ModuleLifecycle {
         if (isCurrent()) markTitle();
         await drawing;
         uncover();
-        if (!isCurrent()) return drawAgain();
+        if (!isComplete()) return drawAgain();
         if (!isShown()) return needs.mounted(id, false);
         markTitle();
         needs.ready(id);

@@ -61,7 +61,7 @@ test('Back brings the person to their place on the page before, and to what they
   await page.evaluate(() => ZarlenDismissal?.back());
   await expect.poll(() => shown(page)).toBe('p-settings');
   await expect.poll(place).toBe(left);
-  expect(await row.evaluate((button) => button === document.activeElement)).toBe(true);
+  await expect.poll(() => row.evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
 test('on a phone a tap shows the head of a page first, and whoever taps on at once has the last page whole', async ({
