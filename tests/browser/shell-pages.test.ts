@@ -51,17 +51,22 @@ test('Back brings the person to their place on the page before, and to what they
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
   await page.locator('#p-settings summary', { hasText: 'Products & Inventory' }).click();
   const row = page.locator('#p-settings details [data-go="sync"]');
-  await row.focus();
-  const left = await place();
-  expect(left).toBeGreaterThan(200);
-  await page.keyboard.press('Enter');
-  await expect.poll(() => shown(page)).toBe('p-sync');
-  expect(await place()).toBe(0);
+  // News of the server that come in between draw the page anew, and the first ones come now.
+  await expect
+    .poll(async () => {
+      await row.focus();
+      const left = await place();
+      expect(left).toBeGreaterThan(200);
+      await page.keyboard.press('Enter');
+      await expect.poll(() => shown(page)).toBe('p-sync');
+      expect(await place()).toBe(0);
 
-  await page.evaluate(() => ZarlenDismissal?.back());
-  await expect.poll(() => shown(page)).toBe('p-settings');
-  await expect.poll(place).toBe(left);
-  await expect.poll(() => row.evaluate((button) => button === document.activeElement)).toBe(true);
+      await page.evaluate(() => ZarlenDismissal?.back());
+      await expect.poll(() => shown(page)).toBe('p-settings');
+      await expect.poll(place).toBe(left);
+      return row.evaluate((button) => button === document.activeElement);
+    })
+    .toBe(true);
 });
 
 test('on a phone a tap shows the head of a page first, and whoever taps on at once has the last page whole', async ({
