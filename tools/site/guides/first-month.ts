@@ -195,7 +195,7 @@ export const firstMonth: Guide = {
             <li>ادھار بیچنا: کاؤنٹر پر [Credit customer] دبائیں، گاہک چنیں، پھر [Complete Sale]۔</li>
             <li>کوئی ادھار کے پیسے دے: [Customers]، اس کا نام، پھر [Receive payment]۔</li>
             <li>کوئی چیز واپس آئے: [Returns]، پھر [Process Return]۔ ہو سکتا ہے مالک یا مینیجر کو پہلے منظوری دینی پڑے۔</li>
-            <li>بل غلط بن گیا: مالک یا مینیجر اسے واپس لیتا ہے۔</li>
+            <li>بل غلط بن گیا: کاؤنٹر پر [Invoices] دبائیں، بل کھولیں، پھر [Reverse sale]۔ اس کی بھی منظوری لگ سکتی ہے۔</li>
             <li>[Language] اور [Change Password] مینو کے نیچے ہیں۔ پاس ورڈ بھول گئے تو مالک نیا دے گا۔</li>
           </ul>`,
         ],

@@ -104,7 +104,7 @@ const AT_THE_COUNTER = `<p>Everything begins in your menu. On a phone it opens w
             <li>Sell on khata: at the till tap [Credit customer], choose who it is, then [Complete Sale].</li>
             <li>Somebody pays what they owe: [Customers], the name, [Receive payment].</li>
             <li>Something comes back: [Returns], [Process Return]. The owner or a manager may have to approve it first.</li>
-            <li>A bill was wrong: the owner or a manager takes it back.</li>
+            <li>A bill was wrong: at the till tap [Invoices], open the bill and tap [Reverse sale]. The owner or a manager may have to approve that, too.</li>
             <li>Another [Language], or [Change Password]: at the foot of the menu. If you forgot the password, the owner gives you a new one.</li>
           </ul>`;
 
