@@ -61,8 +61,9 @@ export async function fillPartyFromServer(shell: Shell, open: DailyParty, hasDue
       read: (server) => shell.readDues(server, isSupplier),
       draw({ rows }, host) {
         const due = rows.find(({ id }) => id === party.uid);
-        const isSettled = shell.dailyBalance(open).state === 'settled';
-        const other = isSettled ? 'No dated open document' : 'No bill with a date · something else may be owed';
+        // Who has paid ahead owes nothing, either.
+        const owesNothing = ['settled', 'ahead'].includes(shell.dailyBalance(open).state);
+        const other = owesNothing ? 'No dated open document' : 'No bill with a date · something else may be owed';
         host.innerHTML = duesMarkup(shell, due, inMarkup(other));
       },
     }),

@@ -31,7 +31,7 @@ const PARTIES = {
     needs: 'Enter a customer name',
     owes: 'Owes you already',
     added: '{name} added — now in Debtors',
-    note: 'Stands under Debtors, and can buy on account.',
+    note: 'Stands under Debtors.',
   },
   suppliers: {
     kind: 'supplier',
@@ -172,7 +172,8 @@ export function installPartyForms(shell: Shell): object {
     fields: (customer?: Party) => ({
       ...fieldsOf('customers', customer),
       limit: moneyField('Credit limit', { value: limitFor(customer) }),
-      noLimit: noteField(customer ? NO_LIMIT : FIRST_LIMIT),
+      ...(!customer && { firstLimit: noteField(FIRST_LIMIT) }),
+      noLimit: noteField(NO_LIMIT),
       ...bookNote('customers'),
       ...archiveField('customers', customer),
     }),
