@@ -234,6 +234,8 @@ test('what an old copy lacks is listed whole on every device until somebody has 
   const cashier = await server.hire(owner, 'cashier');
   const devices = [await shop.open(), await shop.open({ width: 360 })];
   for (const device of devices) await opened(device);
+  // It stays open all day.
+  const till = await shop.open({ as: cashier });
   const putBack = await copyFolder(server);
   const { id: late } = await owner.post('/customers', { name: 'Came after the copy' });
   const { invoice_no } = await sell(late);
@@ -260,7 +262,6 @@ test('what an old copy lacks is listed whole on every device until somebody has 
         ),
       ]);
   }
-  const till = await shop.open({ as: cashier });
   await till.getByText('ask there before you enter anything again').waitFor();
   const again = await owner.post('/customers', { name: 'came after the copy' });
   expect((await sell(again.id)).invoice_no).toBe('INV-000003');

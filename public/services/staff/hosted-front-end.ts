@@ -16,7 +16,6 @@ import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-
 import { hosted, showFrame } from './hosted-frame.ts';
 import { followServer } from './hosted-line.ts';
 import { firstPage, isOffered, shellOwnsPage } from './hosted-menu.ts';
-import { tellPutBack } from './hosted-put-back.ts';
 import { render } from './hosted-render.ts';
 import { paintSync, setupSync } from './hosted-sync.ts';
 
@@ -138,6 +137,5 @@ async function showBusiness(platform: Platform, initialRoute: string | null): Pr
   void offerBusinesses();
   begunAt = initialRoute !== null && isOffered(initialRoute) ? initialRoute : firstPage();
   await open(platform, begunAt);
-  void tellPutBack(platform).catch(() => {});
   return true;
 }

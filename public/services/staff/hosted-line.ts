@@ -2,11 +2,13 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { createChangeStream } from '../sync/change-stream.ts';
 import { shellOwnsPage } from './hosted-menu.ts';
+import { tellPutBack } from './hosted-put-back.ts';
 
 /** Keeps the server's line of news open. What came while it wasn't open is asked for when it opens. */
-export function followServer(platform: Pick<Platform, 'page' | 'random' | 'timers'>): void {
+export function followServer(platform: Pick<Platform, 'clock' | 'page' | 'random' | 'timers'>): void {
   const { page } = platform;
-  const line = createChangeStream(platform, globalThis.EventSource);
+  const tell = () => void tellPutBack(platform).catch(() => {});
+  const line = createChangeStream(platform, globalThis.EventSource, { opened: tell, putBack: tell });
   const follow = () => (shellOwnsPage() ? line.close() : line.open());
   listen(page, 'zarlen:tenant-active', follow);
   listen(page, 'zarlen:session-cleared', line.close);

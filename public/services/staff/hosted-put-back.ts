@@ -15,12 +15,16 @@ const TOLD_FOR_MS = 2 * 86_400_000;
  * only the owner's device lists it.
  */
 export async function tellPutBack({ clock }: Pick<Platform, 'clock'>): Promise<void> {
-  document.getElementById('putBack')?.remove();
   const owner = businessOwner();
   const status = await get('/sync/status');
-  const moment = isRecord(status) ? Date.parse(String(status.put_back_at)) : Number.NaN;
-  if (!owner.holds() || !(clock.now() - moment < TOLD_FOR_MS)) return;
-  const note = element('p', { id: 'putBack', class: 'note warn', role: 'status' });
+  if (!owner.holds()) return;
+  const at = isRecord(status) ? String(status.put_back_at) : '';
+  const told = document.getElementById('putBack');
+  if (told?.dataset.at === at) return;
+  told?.remove();
+  const moment = Date.parse(at);
+  if (!(clock.now() - moment < TOLD_FOR_MS)) return;
+  const note = element('p', { id: 'putBack', class: 'note warn', role: 'status', 'data-at': at });
   tell(note, [
     'The books on the server were put back to an earlier state on {moment}. What was entered in between is missing. The owner’s device lists it under Sync & Backup: ask there before you enter anything again.',
     { moment: fmt.moment(new Date(moment).toISOString()) },

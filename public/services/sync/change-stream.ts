@@ -22,6 +22,8 @@ export interface StreamListener {
   changed(): void;
   /** Sales are taxed by other rules from now on. */
   taxChanged(): void;
+  /** The server's books turned out to be of an earlier day. */
+  putBack(): void;
   /** The line broke, or couldn't be opened. */
   lost(): void;
 }
@@ -125,6 +127,9 @@ export function createChangeStream(
     });
     line.addEventListener('tax', () => {
       if (isCurrent(attempt)) listener.taxChanged?.();
+    });
+    line.addEventListener('put-back', () => {
+      if (isCurrent(attempt)) listener.putBack?.();
     });
     line.addEventListener('approval', () => {
       if (isCurrent(attempt)) approvalsChanged();

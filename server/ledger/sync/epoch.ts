@@ -1,6 +1,7 @@
 import { refuse } from '../../http/refusal.ts';
 import { headOf, type LedgerCall, publishChange } from '../feed.ts';
 import { FEED_KINDS, type FeedKind } from './kinds.ts';
+import { wake } from './listeners.ts';
 
 /** Which life of the book this is: a restore or a reset begins another. */
 export const dataEpoch = ({ book }: Pick<LedgerCall, 'book'>): number =>
@@ -25,6 +26,7 @@ export function checkPast(call: LedgerCall, lastChange: string | undefined, sinc
   if (isKnown && since <= headOf(call)) return;
   // The days that are gone had epochs, too, and none of them may come again.
   book.transaction(() => raiseEpoch(call, Math.floor(now.getTime() / 1000)));
+  wake(call.tenant.id, 'put-back');
   refuseBook();
 }
 

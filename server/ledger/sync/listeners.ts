@@ -1,8 +1,9 @@
 /**
  * What is told: the business's feed has grown, or sales have other taxes, services, open days or another main bank, a
- * correction waits for approval or was decided, or somebody has another role. Devices ask for these.
+ * correction waits for approval or was decided, somebody has another role, or the books turned out to be of an earlier day. Devices
+ * ask for these.
  */
-export type News = 'change' | 'tax' | 'approval' | 'rights';
+export type News = 'change' | 'tax' | 'approval' | 'rights' | 'put-back';
 
 /** Who waits for news of a business: the open event streams. */
 const listeners = new Map<string, Set<Listener>>();
