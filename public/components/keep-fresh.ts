@@ -1,4 +1,5 @@
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { atEnd } from '../shared/at-end.ts';
 import { listen, type SyncPresentation } from '../shared/events.ts';
 import type { Place } from './page.ts';
 
@@ -10,7 +11,7 @@ export function keepFresh({ signal, active }: Pick<Place, 'signal' | 'active'>, 
   const look = () => {
     if (page.document.visibilityState === 'visible' && active()) refresh();
   };
-  signal.addEventListener('abort', timers.every(EVERY_MS, look), { once: true });
+  atEnd(signal, timers.every(EVERY_MS, look));
   listen(page, 'visibilitychange', look, { signal });
 }
 

@@ -1,6 +1,7 @@
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
+import { atEnd } from '../../shared/at-end.ts';
 import type { SettingsCard } from './card.ts';
 
 /** What this device lets the application use. */
@@ -16,7 +17,7 @@ export const permissionsCard: SettingsCard = {
       <p class="note" role="status" data-outcome hidden></p>`,
     serve(card) {
       const stop = globalThis.ZarlenPermissions?.renderSettings(part(card, '[data-permissions]'));
-      if (stop) page.signal.addEventListener('abort', stop);
+      if (stop) atEnd(page.signal, stop);
       const outcome = part(card, '[data-outcome]');
       part(card, '[data-persist]').addEventListener('click', async () => {
         const [message, kind] = await askToPersist();

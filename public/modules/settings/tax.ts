@@ -18,6 +18,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { loadSettingsCard } from '../../services/taxes/settings-cards.ts';
 import { percentOf } from '../../services/taxes/shell-tax-state.ts';
 import { closeTaxCard } from '../../services/taxes/tax-settings-card.ts';
+import { atEnd } from '../../shared/at-end.ts';
 import { listen, send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
@@ -93,8 +94,8 @@ function keepCards(page: Page, card: HTMLElement): void {
   };
   const { timers } = browserPlatform();
   onRelease(window, 'document', () => timers.after(0, mount), { signal: page.signal });
-  page.signal.addEventListener('abort', timers.every(LOOK_AT_THE_DAY_MS, mount));
-  page.signal.addEventListener('abort', () => hosts.forEach(closeTaxCard));
+  atEnd(page.signal, timers.every(LOOK_AT_THE_DAY_MS, mount));
+  atEnd(page.signal, () => hosts.forEach(closeTaxCard));
   mount();
 }
 

@@ -11,6 +11,7 @@ import { isOnlyTab } from '../../../services/recovery/only-tab.ts';
 import { createSaleFormDraft, type SaleFormSnapshot } from '../../../services/sale-form-draft.ts';
 import { hearScans } from '../../../services/till/till-keys.ts';
 import { ApiError } from '../../../shared/api-error.ts';
+import { atEnd } from '../../../shared/at-end.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { awhile, hasOpenSale, leftSale, letWait } from '../../pos/left-sale.ts';
@@ -149,7 +150,7 @@ export async function keepSale(
     // Whoever asks the server first has the sale stored: the answer may be that the session has ended.
     const draft = { flush: keep };
     globalThis.DodevaValeDraft = draft;
-    page.signal.addEventListener('abort', () => {
+    atEnd(page.signal, () => {
       if (globalThis.DodevaValeDraft === draft) globalThis.DodevaValeDraft = undefined;
     });
   }

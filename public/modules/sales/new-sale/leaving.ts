@@ -2,6 +2,7 @@ import { onScreen } from '../../../core/on-screen.ts';
 import { ui } from '../../../core.ts';
 import { clearStickyDocumentId } from '../../../services/document-identity.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
+import { atEnd } from '../../../shared/at-end.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { PageFunction } from '../../../shared/page.ts';
@@ -26,7 +27,7 @@ export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): ()
       bill.clear();
     },
   });
-  signal.addEventListener('abort', release);
+  atEnd(signal, release);
   const settleTaxes = ({ target }: Event) => {
     const way = target instanceof Element && target.closest('a[href*="/settings"]');
     if (!way || !root.contains(way) || !bill.isOpen()) return;

@@ -9,6 +9,7 @@ import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '
 import { validators } from '../../../services/response-validators.ts';
 import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
 import { renderSharedReferenceFailure } from '../../../services/sale-reference-status.ts';
+import { atEnd } from '../../../shared/at-end.ts';
 import { send } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { TillPage } from '../../pos/page.ts';
@@ -180,9 +181,9 @@ export function readReferences(
       else onceShown(timers, () => wasShown && readAnew());
     });
     watch.observe(shell, { attributeFilter: ['class'] });
-    page.signal.addEventListener('abort', () => watch.disconnect());
+    atEnd(page.signal, () => watch.disconnect());
   }
-  page.signal.addEventListener('abort', loads.close);
+  atEnd(page.signal, loads.close);
 
   return {
     value: loads.value,
