@@ -30,7 +30,7 @@ export function showWarnings(
   place?.setAttribute('aria-live', lines ? 'assertive' : 'off');
   place?.classList.toggle('err', lines !== '');
   write(place, lines ? box : bill.pay === 'cash' && bill.cart.length > 0 ? question : '');
-  $('#posComplete')?.classList.toggle('dim', lines !== '');
+  $('#posComplete')?.classList.toggle('dim', lines !== '' || bill.cart.length === 0);
 }
 
 /**

@@ -101,17 +101,19 @@ export function installDueLists(shell: Shell): DueListFunctions {
         // Nobody is late: what is owed without a day shows at once, instead of an empty list.
         if (isFirst && rowsOf(side, report).length === 0) STATE[side.filter[1]] = 'all';
         if (!$('[data-dues]', place)) place.innerHTML = frameMarkup(side);
-        write($('[data-dues]', place), html`<div class="daily-page">${duesMarkup(shell, report, side)}</div>`);
+        write($('[data-dues]', place), duesMarkup(shell, report, side).markup);
         drawList(side, report);
       },
     });
   }
 
   const frameMarkup = ({ isSupplier }: Side) => html`<div data-dues></div>
-    <div class="chips" data-due-filter role="group" aria-label="${say('Due date')}"></div>
-    <div class="chips" data-due-sort role="group" aria-label="${say('Sort')}"></div>
-    ${safeHtml(isSupplier || !('bulk-reminders' in ACTIONS) ? '' : html`<div class="daily-actions">${dailyButton('Review selected reminders', 'bulk-reminders')} ${dailyButton('Review scheduled drafts', 'reminder-queue')}<span class="daily-note" data-picked role="status"></span></div>`)}
-    <div class="card"><div data-due-list></div></div>`;
+    <div class="chips">
+      <div class="chips" data-due-filter role="group" aria-label="${say('Due date')}"></div>
+      <div class="chips" data-due-sort role="group" aria-label="${say('Sort')}"></div>
+    </div>
+    <div class="card"><div data-due-list></div></div>
+    ${safeHtml(isSupplier || !('bulk-reminders' in ACTIONS) ? '' : html`<div class="daily-actions due-reminders">${dailyButton('Review selected reminders', 'bulk-reminders')} ${dailyButton('Review scheduled drafts', 'reminder-queue')}<span class="daily-note" data-picked role="status"></span></div>`)}`;
 
   function drawList(side: Side, report: CollectionReport): void {
     const host = $(side.place);
@@ -169,9 +171,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
       ${safeHtml(mayRemind ? tick : '')}
       <span class="daily-grow"><b>${ownText(name)} ${party && shell.hasNamesake(list, party) ? namesakeMarkup(side.isSupplier) : ''}</b>
         ${party ? knownByMarkup(party) : ''}
-        <small>${inMarkup('Overdue')} ${ownText(documentMoney.amount(row.overdue))}</small>
-        <small>${inMarkup('Due today')} ${ownText(documentMoney.amount(row.due_today))}</small>
-        <small>${first ? safeHtml(html`${inMarkup('First due')} ${shell.dailyDate(first)}`) : inMarkup('No dated open document')}</small>
+        <small>${inMarkup('Overdue')} ${ownText(documentMoney.amount(row.overdue))} · ${inMarkup('Due today')} ${ownText(documentMoney.amount(row.due_today))} · ${first ? safeHtml(html`${inMarkup('First due')} ${shell.dailyDate(first)}`) : inMarkup('No dated open document')}</small>
       </span>
       ${amountMarkup(documentMoney.amount(row.balance))}
       <div class="daily-row-actions">${key ? safeHtml(buttons.join('')) : inMarkup(side.unknown)}</div>
@@ -187,6 +187,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
 
   function countPicked(): void {
     const count = pickedForReminders().length;
+    $('.due-reminders')?.toggleAttribute('data-any', count > 0);
     tell($('[data-picked]'), count > 0 ? ['{count} selected', { count }] : '');
   }
 
@@ -207,6 +208,9 @@ export function installDueLists(shell: Shell): DueListFunctions {
 
 const names = new Intl.Collator();
 
+/** How much of the next choice is seen, in pixels. */
+const PEEK = 56;
+
 /** In both orders, those without a due date come last. */
 function compareDays(one: string | null, other: string | null, isNewestFirst: boolean): number {
   if (one === other) return 0;
@@ -225,7 +229,10 @@ function writeChips(
     return html`<button type="button" class="chip${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-daily="${action}" data-value="${value}">${inMarkup(label)}</button>`;
   });
   writeList(host, chips);
-  // A phone shows the first ones.
-  const [frame, on] = [host, host?.querySelector('.on')].map((element) => element?.getBoundingClientRect());
-  if (frame && on) host?.scrollBy({ left: Math.max(0, on.right - frame.right) + Math.min(0, on.left - frame.left) });
+  // A phone shows the first ones. What follows the chosen one shows that there is more.
+  const row = host?.matches(':first-child') && host.parentElement;
+  const [frame, on] = [row || null, host?.querySelector('.on')].map((element) => element?.getBoundingClientRect());
+  if (!row || !frame || !on) return;
+  const left = Math.max(0, on.right + PEEK - frame.right) + Math.min(0, on.left - PEEK - frame.left);
+  row.scrollBy({ left });
 }

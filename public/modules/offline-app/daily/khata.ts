@@ -76,9 +76,9 @@ export function installKhata(shell: Shell): KhataFunctions {
         <div class="daily-tabs" role="group" aria-label="${say(BOTH)}" data-i18n-aria-label="${BOTH}">${safeHtml(tabs.join(''))}</div>
         <div data-khata-add></div>
       </div>
-      <div class="daily-page" id="dailyKhataSummary" aria-live="polite"></div>
-      <div data-khata-source></div>
-      <div class="card"><div data-khata-list></div></div>`;
+      <div id="dailyKhataSummary" aria-live="polite"></div>
+      <div class="card"><div data-khata-list></div></div>
+      <div data-khata-source></div>`;
   }
 
   function drawPeople(kind: Kind): void {
@@ -87,10 +87,13 @@ export function installKhata(shell: Shell): KhataFunctions {
     // Whoever was just written down is seen at once.
     const isNew = ({ party }: DailyParty) => party.fresh === true;
     const rows = [...all.filter(isNew).reverse(), ...all.filter((one) => !isNew(one))];
+    const none = noneOrToCome(shell, KINDS[kind].none);
+    // To add the first one is all that can be done here.
+    $('[data-khata-add]')?.toggleAttribute('data-first', all.length === 0 && none === KINDS[kind].none);
     writePeople($('[data-khata-list]'), rows, {
       markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}`,
-      none: noneOrToCome(shell, KINDS[kind].none),
+      none,
       view: DAILY_STATE.dailyPartyQuery[kind],
     });
   }

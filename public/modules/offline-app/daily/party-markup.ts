@@ -1,4 +1,3 @@
-import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
@@ -81,10 +80,9 @@ const LATER_LESS =
   '{amount} dated after today, such as post-dated cheques, is taken off already. Accounts and reports count it from its day.';
 const LATER_MORE = '{amount} dated after today is added already. Accounts and reports count it from its day.';
 
-/** What all of them owe and since when; what has no due date, as on a shop's first day, stands beside what is late. */
+/** What all of them owe and what of it is late, in one line above them; opened, it tells the rest. */
 export function duesMarkup(shell: Shell, report: CollectionReport, { total, more, way }: DuesWords): TrustedMarkup {
   const { amount } = documentMoney;
-  const figures = duesFigures(total, report);
   const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =
     way && html`<button type="button" class="link" data-daily="go" data-value="${way[1]}">${inMarkup(way[0])}</button>`;
@@ -92,41 +90,37 @@ export function duesMarkup(shell: Shell, report: CollectionReport, { total, more
   const later = /[1-9]/.test(ahead)
     ? noteMarkup([ahead.startsWith('-') ? LATER_LESS : LATER_MORE, { amount: amount(ahead.replace('-', '')) }])
     : '';
-  return safeHtml(html`${figures}
-    ${safeHtml(later)}
-    <div class="daily-head">
-      <details class="daily-note">
-        <summary>${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</summary>
-        ${safeHtml(noteMarkup([UNDATED, values]) + (more ? noteMarkup(more) : ''))}
+  return safeHtml(html`<div class="dues-line">
+      <details class="card dues">
+        <summary>${duesFigures(total, report)}</summary>
+        ${safeHtml(later + noteMarkup([UNDATED, values]) + (more ? noteMarkup(more) : ''))}
+        <p class="daily-note">${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</p>
       </details>
       ${safeHtml(link)}
     </div>`);
 }
 
 function duesFigures(total: string, report?: CollectionReport): TrustedMarkup {
-  const amount = (of: (known: CollectionReport) => string) => report && documentMoney.amount(of(report));
-  const figures = [
-    keyFigure(total, amount(owedTotal)),
-    keyFigure(
-      'Overdue',
-      amount((known) => known.overdue),
-    ),
-    keyFigure(
-      'Due today',
-      amount((known) => known.due_today),
-    ),
-    keyFigure(
-      'Upcoming',
-      amount((known) => known.upcoming),
-    ),
-    keyFigure('No due date', amount(undatedTotal)),
+  const figures: [string, string | undefined][] = [
+    [total, report && owedTotal(report)],
+    ['Overdue', report?.overdue],
+    ['Due today', report?.due_today],
+    ['Upcoming', report?.upcoming],
+    ['No due date', report && undatedTotal(report)],
   ];
-  return safeHtml(html`<div class="kpis">${safeHtml(figures.join(''))}</div>`);
+  return safeHtml(
+    figures
+      .map(
+        ([label, sum]) =>
+          html`<span><small>${inMarkup(label)}</small> ${amountMarkup(sum ? documentMoney.amount(sum) : '—')}</span>`,
+      )
+      .join(''),
+  );
 }
 
 /** The place of the dues, with what is said there until the server has told them. */
 export const duesToCome = (total: string, note: TrustedMarkup): string =>
   html`<div class="to-come">
-    <div class="daily-page">${duesFigures(total)}<div class="daily-head">&nbsp;</div></div>
+    <div class="dues-line"><div class="card dues"><div>${duesFigures(total)}</div></div><span class="link">&nbsp;</span></div>
     <div>${note}</div>
   </div>`;

@@ -79,22 +79,22 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
   function frameOf(open: DailyParty): string {
     const { title, column } = wordsOf(open);
     const buttons = [
-      dailyButton('Back to party', 'party', open.key),
-      !platform.phone && dailyButton('Print', 'statement-paper', 'print'),
-      !platform.phone && dailyButton('Download PDF', 'statement-paper', 'download'),
       dailyButton('Share PDF', 'statement-paper', 'share'),
       dailyButton('Share', 'share-statement'),
+      !platform.phone && dailyButton('Print', 'statement-paper', 'print'),
+      !platform.phone && dailyButton('Download PDF', 'statement-paper', 'download'),
+      dailyButton('Back to party', 'party', open.key),
     ];
     const figures = ['Debit', 'Credit', column].map((name) => html`<th scope="col" class="num">${inMarkup(name)}</th>`);
     return html`<div data-statement-head></div>
-      ${safeHtml(noteMarkup('From the books on this device. Check pending sync before sending.'))}
       <div data-statement-closing></div>
-      <div class="daily-actions">${safeHtml(buttons.map((one) => (one ? one.markup : '')).join(''))}</div>
+      <div class="daily-actions" data-statement-ways>${safeHtml(buttons.map((one) => (one ? one.markup : '')).join(''))}</div>
       <div class="card"><div class="scroll" role="region" tabindex="0" aria-label="${say(title)}">
         <table class="table" id="statementTable">
           <thead><tr><th scope="col">${inMarkup('Date')}</th><th scope="col">${inMarkup('Reference')}</th>${safeHtml(figures.join(''))}</tr></thead>
           <tbody data-statement-rows></tbody>
-        </table></div></div>`;
+        </table></div></div>
+      ${safeHtml(noteMarkup('From the books on this device. Check pending sync before sending.'))}`;
   }
 
   const headMarkup = (open: DailyParty) =>
