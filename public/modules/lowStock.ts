@@ -59,7 +59,7 @@ export const lowStockPage = definePage(async (page) => {
         ? { icon: 'box', title: 'No matching low stock items', hint: 'Try adjusting your search filter' }
         : {
             icon: 'check',
-            title: 'You have enough of everything',
+            title: 'Nothing runs low.',
             hint: 'No products are currently below minimum stock thresholds.',
           };
     },

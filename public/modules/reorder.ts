@@ -40,7 +40,7 @@ export const reorderPage = definePage(async (page) => {
     draw: reorderTable(suppliers, currency).draw,
     empty: () => ({
       icon: 'check',
-      title: 'You have enough of everything',
+      title: 'Nothing runs low.',
       hint: 'Nothing is below its reorder point right now',
     }),
     failure: unavailable('refresh', 'Reorder list unavailable'),
