@@ -41,6 +41,28 @@ export function openConflict(call: Call, operation: Operation, { code, message }
   );
 }
 
+/** What is kept of refused operations, all together. */
+const MOST_KEPT = 64 * 1024 * 1024;
+const MOST_REFUSED = 20_000;
+
+/**
+ * Keeps refused operations from filling the book. What is settled goes first, the oldest before the others. Of what is still open, the
+ * latest keep their refusal alone, and beyond a number not even that: the device that sent them has them all.
+ */
+export function limitRefused({ book }: Pick<Call, 'book'>, { size = MOST_KEPT, count = MOST_REFUSED } = {}): void {
+  const beyond = `(SELECT id FROM
+    (SELECT id, ROW_NUMBER() OVER ranked AS place, SUM(octet_length(operation)) OVER ranked AS size FROM server_conflicts
+     WINDOW ranked AS (ORDER BY resolved_at DESC NULLS FIRST, created_at, id))`;
+  // What a person dropped is known for ever, or a device would bring it back.
+  const isForgettable = "COALESCE(resolution, 'retry') = 'retry'";
+  book.run(`DELETE FROM server_conflicts WHERE ${isForgettable} AND id IN ${beyond} WHERE place > ?)`, [count]);
+  book.run(
+    `UPDATE server_conflicts SET operation = json_remove(operation, '$.payload')
+     WHERE id IN ${beyond} WHERE size > ?) AND json_type(operation, '$.payload') IS NOT NULL`,
+    [size],
+  );
+}
+
 /** The operation was taken over after all. */
 export function closeConflict({ book, now }: Call, opId: string): void {
   book.run(

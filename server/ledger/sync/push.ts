@@ -12,7 +12,7 @@ import { bringBackProducts } from '../products.ts';
 import { settleMoves } from '../stock/late-costs.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
-import { closeConflict, isDropped, openConflict } from './conflicts.ts';
+import { closeConflict, isDropped, limitRefused, openConflict } from './conflicts.ts';
 
 /** A change that a device made, as it sent it. What couldn't be read is undefined. */
 export interface Operation {
@@ -42,7 +42,10 @@ export interface Outcome {
  */
 export function applyOperations(call: Call, operations: readonly Operation[]): SyncResult[] {
   const distinct = [...new Map(operations.map((operation) => [operation.op_id, operation])).values()];
-  return distinct.sort((a, b) => ((a.hlc ?? '') < (b.hlc ?? '') ? -1 : 1)).map((each) => applyOperation(call, each));
+  const inOrder = distinct.sort((a, b) => ((a.hlc ?? '') < (b.hlc ?? '') ? -1 : 1));
+  const results = inOrder.map((each) => applyOperation(call, each));
+  if (results.some(({ status }) => status === 'rejected')) limitRefused(call);
+  return results;
 }
 
 export function applyOperation(call: Call, operation: Operation): SyncResult {
