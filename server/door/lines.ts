@@ -22,7 +22,7 @@ export interface Lines<T extends Errand> {
   usedBy(person: string): number;
   /** The errand was in hand for so many more milliseconds. */
   count(errand: T, ms: number): void;
-  /** It takes long, so it no longer holds up the others of its business. */
+  /** It takes long, so it no longer holds up the others of its business, and only a second one those of its person. */
   letPass(errand: T): void;
   /** It is over. */
   end(errand: T): void;
@@ -101,7 +101,11 @@ export function openLines<T extends Errand>(now: () => number): Lines<T> {
       if (used.size < 10_000) return;
       for (const name of used.keys()) if (usedBy(name) < NOTHING_MS) used.delete(name);
     },
-    letPass: (errand) => void inHand.set(errand, placesOf(errand).slice(1)),
+    letPass(errand) {
+      const own = `long work of ${errand.person}`;
+      const isTaken = [...inHand].some(([one, places]) => one !== errand && places.includes(own));
+      inHand.set(errand, isTaken ? placesOf(errand).slice(1) : [own]);
+    },
     end(errand) {
       inHand.delete(errand);
       if (isStranger(errand)) strangersAt = now();

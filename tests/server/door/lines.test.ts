@@ -25,9 +25,10 @@ test('of one shop and one person only so much is in hand at once, and what takes
   const first = begun();
   expect(names(first)).toEqual(['sale', 'list', 'report']);
   for (const errand of first) lines.letPass(errand);
-  expect(names(begun())).toEqual(['her list', 'her sale']);
-  lines.end(first[0] as Errand);
-  expect(names(begun())).toEqual([]);
+  const second = begun();
+  expect(names(second)).toEqual(['next sale', 'her list']);
+  for (const errand of second) lines.letPass(errand);
+  expect(names(begun())).toEqual(['her sale']);
   lines.end(first[1] as Errand);
   expect(names(begun())).toEqual(['page']);
 });
