@@ -19,9 +19,6 @@ export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' |
 /** An IPv4 address may come written as an IPv6 one: ::ffff:203.0.113.7. */
 const plainOf = (address: string) => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
 
-/** The larger network around an address. One person can often use all its addresses, and guess from each of them. */
-export const neighbourhoodOf = (network: string): string => network.replace(/[.:][^.:]*$/, '');
-
 /** The half of an IPv6 address that a household or shop shares. Its devices change the other half as often as they like. */
 export function networkOf(address: string): string {
   if (isIP(address) !== 6) return address;

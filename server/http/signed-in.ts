@@ -1,25 +1,10 @@
 import { recordAccess } from '../business/audit.ts';
-import type { Asker } from '../store/password-line.ts';
 import type { Person } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
-import type { Begun } from '../store/tries.ts';
 import { sessionCookie } from './cookie.ts';
 import { refusalOf } from './errors.ts';
 import { refuse } from './refusal.ts';
 import { type OpenCall, Reply } from './route.ts';
-
-/** For whom a password is checked: somebody who is signed in asks for themselves, whatever account they name. */
-export const askerOf = (
-  { people, session, headers, now, isGone }: OpenCall,
-  account: string,
-  begun?: Begun,
-): Asker => ({
-  address: headers.address,
-  isGone,
-  begun,
-  account: session?.personId ?? account,
-  isKnown: session !== undefined || people.tries.knows('login', account, headers, now),
-});
 
 /**
  * Signs a person in to the business that was open last, and answers with the session. Somebody who is signed in here

@@ -3,7 +3,6 @@ import { checkPassphrase } from '../http/passphrase.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { askerOf } from '../http/signed-in.ts';
 import type { SecondProof } from '../store/second-step.ts';
 
 /** What signed-in people do with their own account: prove the password again, two-step sign-in, codes, other devices. */
@@ -51,7 +50,7 @@ export default defineRoutes(
     async (call) => {
       const { people, session, tenant, body } = call;
       // Hashed first: between the proof and the change nothing waits, so no other change is overwritten.
-      const hash = await people.passwords.hash(body.new_password, askerOf(call, session.personId));
+      const hash = await people.passwords.hash(body.new_password);
       if (!(await provePassword(call, body.current_password))) {
         refuse(403, 'PASSWORD_REFUSED', 'Your current password was not accepted.');
       }
@@ -124,7 +123,7 @@ const noteChange = (call: Call, after: AuditFields): void =>
 async function provePassword(call: Call, password: string): Promise<boolean> {
   const { people, session, headers, now } = call;
   const guess = people.tries.begin('proof', session.personId, headers, now);
-  const person = await people.prove({ id: session.personId }, password, askerOf(call, session.personId, guess));
+  const person = await people.prove({ id: session.personId }, password);
   if (person) guess.right();
   return person !== undefined;
 }

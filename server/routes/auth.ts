@@ -11,7 +11,7 @@ import { email, oneOf, optional, record, text } from '../http/read.ts';
 import { country, currency, timeZone, zoneOfCountry } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, type OpenCall, post, Reply } from '../http/route.ts';
-import { askerOf, sessionAnswer, signIn } from '../http/signed-in.ts';
+import { sessionAnswer, signIn } from '../http/signed-in.ts';
 import { percent } from '../ledger/tax/read-tax.ts';
 import { startCharging } from '../ledger/tax/tax-moves.ts';
 import type { Businesses } from '../store/businesses.ts';
@@ -50,7 +50,7 @@ export default defineRoutes(
       const { people, body, headers, now } = call;
       const account = normalEmail(body.email);
       const guess = people.tries.begin('login', account, headers, now);
-      const person = await people.prove({ email: body.email }, body.password, askerOf(call, account, guess));
+      const person = await people.prove({ email: body.email }, body.password);
       if (!person) {
         // Noted after the answer is sent, so that it takes no longer for an address that has an account.
         setImmediate(() => noteRefused(call, people.find(body)));
@@ -88,7 +88,7 @@ export default defineRoutes(
       checkPassphrase(body.new_password, body.email);
       const guess = people.tries.begin('recovery', normalEmail(body.email), headers, now);
       const answer = await answerOnce(call, body, async (keep) => {
-        const hash = await people.passwords.hash(body.new_password, askerOf(call, normalEmail(body.email), guess));
+        const hash = await people.passwords.hash(body.new_password);
         return people.transaction(() => {
           const person = people.find(body);
           if (!person || people.secondStep.spendRecoveryCode(person.id, body.code) === undefined) {
@@ -156,8 +156,8 @@ async function signUp(
 ): Promise<Reply> {
   const { people, businesses, body, headers, now } = call;
   checkPassphrase(body.password, body.email, body.shop_name);
-  const begun = people.tries.begin('signup', '', headers, now);
-  const hash = await people.passwords.hash(body.password, askerOf(call, normalEmail(body.email), begun));
+  people.tries.begin('signup', '', headers, now);
+  const hash = await people.passwords.hash(body.password);
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
   const place = body.country_code ?? (body.timezone ? undefined : 'PK');
   const tenantId = randomUUID();

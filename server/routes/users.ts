@@ -5,7 +5,6 @@ import { checkPassphrase } from '../http/passphrase.ts';
 import { email, oneOf, onOff, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
-import { askerOf } from '../http/signed-in.ts';
 import { wake } from '../ledger/sync/listeners.ts';
 import { normalEmail } from '../store/people.ts';
 import type { Member } from '../store/staff.ts';
@@ -123,7 +122,7 @@ async function newHash(call: Call & { body: { password?: string | undefined } },
   const { people, tenant, body } = call;
   const { password: chosen = '' } = body;
   checkPassphrase(chosen, account, tenant.name);
-  return people.passwords.hash(chosen, askerOf(call, account));
+  return people.passwords.hash(chosen);
 }
 
 /** The password of somebody who has an account on this server already. By typing it they agree to come in. */
@@ -132,7 +131,7 @@ async function provedHash(call: Call & { body: { username: string; password: str
   const { username, password: typed } = call.body;
   // It counts as a sign-in: guessing is no easier here.
   const guess = people.tries.begin('login', normalEmail(username), headers, now);
-  const person = await people.prove({ email: username }, typed, askerOf(call, normalEmail(username), guess));
+  const person = await people.prove({ email: username }, typed);
   if (!person) {
     refuse(409, 'ACCOUNT_EXISTS', [
       '{name} has an account already. Let them type their own password here to join this business.',

@@ -1,15 +1,14 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
-import { type Asker, openPasswordLine } from './password-line.ts';
 
 /** Hashes passwords with scrypt. Each hash names its own parameters, so they can be raised without a migration. */
 export interface Passwords {
-  hash(password: string, asker: Asker): Promise<string>;
+  hash(password: string): Promise<string>;
   /**
    * Whether the password is the hashed one. Without a hash it takes its time, too: an unknown address answers no faster than a
    * known one.
    */
-  matches(password: string, hash: string | undefined, asker: Asker): Promise<boolean>;
+  matches(password: string, hash: string | undefined): Promise<boolean>;
 }
 
 /** Two to the 15th, three times: the work that is recommended for scrypt, in 32 MB. */
@@ -24,22 +23,16 @@ export function createPasswords({ log2, parallel } = PASSWORD_COST): Passwords {
   const nobody = hash(randomBytes(16).toString('hex'));
 
   return {
-    hash: (password, asker) => inLine(asker, () => hash(password)),
-    async matches(password, known, asker) {
+    hash,
+    async matches(password, known) {
       const [, n, r, p, salt = '', key = ''] = (known ?? (await nobody)).split('$');
       const expected = Buffer.from(key, 'base64url');
       const options = { N: 2 ** Number(n), r: Number(r), p: Number(p) };
-      const check = async () => {
-        const actual = await derive(password, Buffer.from(salt, 'base64url'), expected.length, options);
-        return timingSafeEqual(actual, expected) && known !== undefined;
-      };
-      return inLine(asker, check, (isRight) => isRight);
+      const actual = await derive(password, Buffer.from(salt, 'base64url'), expected.length, options);
+      return timingSafeEqual(actual, expected) && known !== undefined;
     },
   };
 }
-
-/** The system has four threads for this, for files and for packing answers. One is left to those who are signed in. */
-const inLine = openPasswordLine(3, 200);
 
 const derive = (password: string, salt: Buffer, length: number, options: ScryptOptions): Promise<Buffer> => {
   const maxmem = 256 * Number(options.N) * Number(options.r);

@@ -3,7 +3,6 @@ import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts'
 import { type Choices, choicesMigration, createChoices } from './choices.ts';
 import { createFirstAnswers, type FirstAnswers, firstAnswersMigration } from './first-answers.ts';
 import { type Migration, migrate } from './migrations.ts';
-import type { Asker } from './password-line.ts';
 import { createPasswords, type PASSWORD_COST, type Passwords } from './passwords.ts';
 import { createSecondStep, type SecondStep, secondStepMigration } from './second-step.ts';
 import type { Secrets } from './secrets.ts';
@@ -44,7 +43,7 @@ export interface People {
   add(email: string, passwordHash: string, setBy?: 'another'): Person;
   find(by: PersonKey): Person | undefined;
   /** The person, if this is the password; nobody when it was changed while it was being checked. */
-  prove(by: PersonKey, password: string, asker: Asker): Promise<Person | undefined>;
+  prove(by: PersonKey, password: string): Promise<Person | undefined>;
   /**
    * Recovery codes outlive a password, but not one that another person knew: they may have been fetched with it. So they
    * end when somebody else sets the password, and when the person then chooses one.
@@ -105,9 +104,9 @@ export function createPeople(file: SqliteLike, secrets: Secrets, passwordCost?: 
       ]);
       return person;
     },
-    async prove(by, password, asker) {
+    async prove(by, password) {
       const hash = find(by)?.passwordHash;
-      if (!(await passwords.matches(password, hash, asker))) return undefined;
+      if (!(await passwords.matches(password, hash))) return undefined;
       const person = find(by);
       return person?.passwordHash === hash ? person : undefined;
     },

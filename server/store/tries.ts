@@ -38,8 +38,6 @@ export interface Place {
 /** A guess that counts as a wrong one, unless one of these is called. */
 export interface Begun {
   right(): void;
-  /** Nobody has looked at it: too many were waiting. */
-  unjudged(): void;
 }
 
 /** Counts wrong guesses, also over a restart. */
@@ -135,11 +133,6 @@ export function createTries(file: SqliteLike): Tries {
               knownAs(guess, account, address),
               now.getTime(),
             ]);
-            if (isAddressCounted) takeBack(place);
-          }),
-        unjudged: () =>
-          file.transaction(() => {
-            takeBack(mine);
             if (isAddressCounted) takeBack(place);
           }),
       };
