@@ -16,11 +16,17 @@ const TASKS: Readonly<Record<string, () => unknown>> = {
   renew: async () => renewBook(workerData, migrationsOf(await readFamilies())),
 };
 
+/** Ends this process after its door was killed. It has a thread of its own, for the first may be in a loop without end. */
+const END_WITH_DOOR = `
+  const { workerData: door } = require('node:worker_threads');
+  setInterval(() => process.ppid === door || process.kill(process.pid, 'SIGKILL'), 1000);`;
+
 sayWhatCanBeSaid();
 if (isMainThread) await serve(nameOrTask);
 else await TASKS[nameOrTask]?.();
 
 async function serve(clerk: string): Promise<void> {
+  new Worker(END_WITH_DOOR, { eval: true, workerData: process.ppid }).unref();
   // Whoever presses Ctrl+C asks the door, and the door asks its clerks.
   for (const end of ['SIGINT', 'SIGTERM'] as const) process.on(end, () => {});
   // It may be gone before this process has heard of it.
@@ -32,7 +38,6 @@ async function serve(clerk: string): Promise<void> {
     ...{ dataDir: DATA_FOLDER, phoneOrigins: PHONE_ORIGINS, clerk },
     renewingThread: thread('renew'),
     copies: { start: thread('copy') },
-    mayTake: (mostMs) => tellDoor({ mostMs }),
   });
   process.once('disconnect', () => server.close().finally(() => process.exit(0)));
   listen(ALL, (news, tenantId) => tellDoor({ news, tenantId }));

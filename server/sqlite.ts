@@ -29,7 +29,7 @@ const LIMITS = `
       PRAGMA temp_store = FILE;`;
 
 const WRITES = /^\s*(?:INSERT|UPDATE|DELETE|REPLACE)\b/i;
-const SETTING = /^\s*PRAGMA [^;]*$/i;
+const SETTING = /^\s*(?:PRAGMA|SAVEPOINT|RELEASE) [^;]*$/i;
 /** How long a write waits for one of another thread or server. */
 const BUSY_MS = 5000;
 
@@ -190,6 +190,16 @@ export function openSnapshot(path: string): SqliteLike {
   file.exec('PRAGMA query_only = ON; BEGIN');
   file.get('SELECT 1 FROM sqlite_schema');
   return file;
+}
+
+/** Reads a book as it stands at this moment, whatever others write to it meanwhile. */
+export function inOneLook<T>(book: SqliteLike, read: () => T): T {
+  book.exec('SAVEPOINT look');
+  try {
+    return read();
+  } finally {
+    book.exec('RELEASE look');
+  }
 }
 
 const isFull = (error: unknown): error is Error =>

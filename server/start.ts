@@ -1,7 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import fastify from 'fastify';
-import { openReadApart } from './http/apart.ts';
 import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
 import { openLaterSteps } from './http/later-steps.ts';
@@ -41,8 +40,6 @@ export interface ServerOptions {
   support?: Support;
   /** Routes beside those in the folder, for tests. */
   families?: readonly Family[];
-  /** Told before work that is to be given up after so many milliseconds. */
-  mayTake?: (ms: number) => void;
   /** Starts a thread that brings a large book up to date. Without it that is done in this one. */
   renewingThread?: (renewal: Renewal) => Worker;
   /** When a business gets a new copy for its devices, and the thread that makes it. */
@@ -105,8 +102,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    const work = { readApart: openReadApart(routes), mayTake: options.mayTake, later };
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, ...work });
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, later });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });

@@ -14,6 +14,8 @@ export interface Order extends Errand {
 export interface Clerks {
   /** Has an errand done once it is its turn. */
   send(order: Order): void;
+  /** It is to take no longer than some seconds. */
+  keepBrief(order: Order): void;
   /** The answer is there, so the clerk is free for the next. */
   done(order: Order): void;
   /** The clerk answers no more. */
@@ -66,6 +68,8 @@ const MOVED_MS = 25;
 const LATE_MS = 250;
 /** To restore the books of years takes some minutes on a busy machine. */
 const LONGEST_MS = 30 * 60_000;
+/** To read a typed or spoken instruction takes some hundredths of this; on a busy machine with 50,000 goods, a quarter. */
+const BRIEF_MS = 4000;
 /** When all clerks take longer than this and somebody waits, one of them gives way. */
 const GIVES_WAY_MS = 5000;
 const MOST_MEMORY = Math.min(1.5 * GB, totalmem() / 3);
@@ -114,8 +118,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     };
     clerks.add(clerk);
     child.on('message', (message) => {
-      if (isLimit(message)) clerk.mostMs = message.mostMs;
-      else if (clerk.port > 0) hear(message);
+      if (clerk.port > 0) hear(message);
       else {
         clerk.port = Number(message);
         letNext();
@@ -264,6 +267,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       lines.add(order);
       letNext();
     },
+    keepBrief(order) {
+      const clerk = doing(order);
+      if (clerk) clerk.mostMs = BRIEF_MS;
+    },
     done(order) {
       const clerk = doing(order);
       if (clerk) release(clerk, order);
@@ -289,8 +296,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
 /** Who has had nothing to do for longest. */
 const freerOf = (one: Clerk, other: Clerk) => (one.since <= other.since ? one : other);
-const isLimit = (message: unknown): message is { mostMs: number } =>
-  typeof message === 'object' && message !== null && 'mostMs' in message;
 const laterOf = (one: Clerk, other: Clerk) => (one.since > other.since ? one : other);
 
 /** How many bytes of memory a process has, where the system tells. */

@@ -3,6 +3,7 @@ import { Agent, request as ask, type IncomingHttpHeaders, type IncomingMessage }
 import { finished, Readable } from 'node:stream';
 import fastify, { type FastifyRequest } from 'fastify';
 import { addressOf, networkOf } from '../http/address.ts';
+import { ASKED_FIRST } from '../http/bodies.ts';
 import { tokenOf } from '../http/cookie.ts';
 import { answerError } from '../http/errors.ts';
 import { listenAt } from '../http/listen.ts';
@@ -16,7 +17,6 @@ import { type News, wake } from '../ledger/sync/listeners.ts';
 import { openDataFolder } from '../store/data-folder.ts';
 import { createPeople, type People } from '../store/people.ts';
 import { clearAfter, workplaceOf } from '../store/workplace.ts';
-import { ASKED_FIRST } from './asked-first.ts';
 import { type Order, openClerks } from './clerks.ts';
 import { type Held, openHold } from './hold.ts';
 
@@ -131,6 +131,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
               reject(error);
             }
           });
+          question.on('information', () => clerks.keepBrief(order));
           question.on('error', () => clerks.end(order));
           const content = typeof body === 'object' ? body.content() : undefined;
           if (content instanceof Readable) content.pipe(question);

@@ -4,6 +4,9 @@ import type { FastifyInstance } from 'fastify';
 import { isTooDeep } from './json.ts';
 import { Refusal, refuse } from './refusal.ts';
 
+/** Marks a question that comes without its body, and in the answer how many bytes that may have. */
+export const ASKED_FIRST = 'x-asked-first';
+
 /** A short body may shrink as it likes. */
 const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */

@@ -6,11 +6,11 @@ import { businessDay } from '../../packages/shared/business-day.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
 import type { Copies } from '../ledger/sync/keep-copies.ts';
+import { inOneLook } from '../sqlite.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { addressOf } from './address.ts';
-import type { Answering, AskedApart, ReadApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
@@ -18,15 +18,7 @@ import { refusalOf } from './errors.ts';
 import type { LaterSteps } from './later-steps.ts';
 import { readBody } from './read.ts';
 import { type Refusal, refuse } from './refusal.ts';
-import {
-  type ApartFrom,
-  type Call,
-  type CallHeaders,
-  type DailyWork,
-  type OpenCall,
-  Reply,
-  type Route,
-} from './route.ts';
+import { type Call, type CallHeaders, type DailyWork, type OpenCall, Reply, type Route } from './route.ts';
 import {
   AcceptedMeanwhile,
   type Answered,
@@ -43,9 +35,6 @@ export interface Services {
   readonly now: () => number;
   /** Origins of the phone application's pages. */
   readonly phoneOrigins: readonly string[];
-  readonly readApart: ReadApart;
-  /** Told before work that is to be given up after so many milliseconds. */
-  readonly mayTake?: ((ms: number) => void) | undefined;
   readonly beginDay: DailyWork;
   readonly copies: Copies;
   readonly later: LaterSteps;
@@ -54,8 +43,6 @@ export interface Services {
 const JSON_TYPE = 'application/json; charset=utf-8';
 /** How long a proved password counts for routes that ask for one. */
 const PROOF_HOLDS_MS = 10 * 60_000;
-/** To read a typed or spoken instruction takes some hundredths of this; on a busy machine with 50,000 goods, a quarter. */
-const BRIEF_MS = 4000;
 
 /** One call of a route, from the checks to the answer. */
 export async function perform(route: Route, request: FastifyRequest, services: Services): Promise<Reply> {
@@ -75,15 +62,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 
   const tenant = services.businesses.openBusiness(session.tenantId);
   const today = businessDay(open.now, tenant.timezone);
-  const apart = readerApart(services, open);
-  services.beginDay({
-    book: tenant.book,
-    tenant,
-    now: open.now,
-    today,
-    businesses: services.businesses,
-    fileApart: (path) => apart.file(path, { tenant, role: session.role, query: undefined }),
-  });
+  services.beginDay({ book: tenant.book, tenant, now: open.now, today, businesses: services.businesses });
   services.copies.renew(tenant);
   services.later.goOn(tenant);
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
@@ -102,17 +81,6 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   return oneAtATime(services.businesses.works, tenant.id, submission, async () => {
     if (route.who !== 'session') checkAccess(tenant, session.role, route.method, pathOf(route, request), request.body);
     if (route.stepUp) checkProof(session, open.now);
-    const readApart: Call['readApart'] = (path, other) => {
-      const { params, query } = contentOf(route, request);
-      return apart.read(path, { params }, other ?? { tenant, role: session.role, query });
-    };
-    const fileApart = (path: string, packed?: string) =>
-      apart.file(path, { tenant, role: session.role, query: undefined }, packed);
-    if (route.isLong)
-      return packedReply(await fileApart(route.path, services.businesses.newParcel(tenant.id)), request, {
-        isPassing: true,
-      });
-    if (route.apart && !route.isBrief) return jsonReply(await readApart(route.path));
     const call: Call = {
       ...open,
       ...contentOf(route, request),
@@ -123,19 +91,12 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       today,
       warnings,
       write,
-      readApart,
-      fileApart,
       submission,
-      sendPacked: (path) => packedReply(path, request),
+      sendPacked: (path, terms) => packedReply(path, request, terms),
     };
-    if (route.isBrief) {
-      services.mayTake?.(BRIEF_MS);
-      const { query, ...content } = contentOf(route, request);
-      const answer = (question: never) => route.answers?.(call, question);
-      return jsonReply(await apart.readBriefly(route.path, content, { tenant, role: session.role, query }, answer));
-    }
-    const holdsItself = route.method === 'GET' || route.ownWrites;
-    const value = holdsItself ? await handle(call) : write(() => handle(call));
+    const work = () => handle(call);
+    const isRead = route.method === 'GET';
+    const value = route.ownWrites ? await work() : isRead ? inOneLook(tenant.book, work) : write(work);
     return answer ?? replyOf(value);
   }).catch((error) => {
     if (error instanceof AcceptedMeanwhile) return knownReply(error.accepted);
@@ -150,47 +111,12 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 }
 
 const knownReply = ({ answer, status }: Answered) => new Reply(answer, { status });
-const jsonReply = (json: Buffer) => new Reply(json, { headers: { 'content-type': JSON_TYPE } });
-
-function readerApart({ readApart, businesses }: Services, { now }: Pick<OpenCall, 'now'>) {
-  type Content = Pick<AskedApart, 'params' | 'body'>;
-  const askedOf = (path: string, content: Content, from: ApartFrom): AskedApart => ({
-    ...{ path, now, today: businessDay(now, from.tenant.timezone) },
-    ...content,
-    ...from,
-  });
-  return {
-    read: (path: string, content: Content, from: ApartFrom) => readApart(askedOf(path, content, from)),
-    readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
-      readApart(askedOf(path, content, from), { answer }),
-    async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
-      const work = `backup ${from.tenant.id}` as const;
-      try {
-        const tell = (done: number) => businesses.works.tell(work, done);
-        const long = { packed, file: businesses.fileOf(from.tenant.id) };
-        await readApart({ ...askedOf(path, { params: {} }, from), long }, { tell });
-        return packed;
-      } catch (error) {
-        rmSync(packed, { force: true });
-        throw error;
-      } finally {
-        businesses.works.end(work);
-      }
-    },
-  };
-}
-
-/** Who takes no byte for so long doesn't read it. Many such files would fill the disk. */
-const UNREAD_MS = 30_000;
 
 /** Sends a packed file, unpacked for clients that don't take gzip. A passing file is deleted afterwards. */
-function packedReply(path: string, { headers, raw }: FastifyRequest, { isPassing = false } = {}): Reply {
+function packedReply(path: string, { headers }: FastifyRequest, { isPassing = false } = {}): Reply {
   const isPacked = takesGzip(headers['accept-encoding']);
   const file = createReadStream(path);
-  if (isPassing) {
-    file.once('close', () => rmSync(path, { force: true }));
-    raw.setTimeout(UNREAD_MS);
-  }
+  if (isPassing) file.once('close', () => rmSync(path, { force: true }));
   const body = isPacked ? file : pipeline(file, createGunzip(), () => {});
   return new Reply(body, { headers: { 'content-type': JSON_TYPE, ...(isPacked && { 'content-encoding': 'gzip' }) } });
 }

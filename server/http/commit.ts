@@ -1,6 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { settleMoves } from '../ledger/stock/late-costs.ts';
 import { passReviewed } from './command-reviews.ts';
+import { WrittenJson } from './json.ts';
 import { type Call, Reply } from './route.ts';
 import { AcceptedMeanwhile, acceptedAnswer, bindAnswer, type Submission } from './submissions.ts';
 
@@ -31,7 +32,7 @@ export function commit<T>(
 export function replyOf(value: unknown): Reply {
   const reply = value instanceof Reply ? value : new Reply(value);
   if (reply.headers['content-type']) return reply;
-  return new Reply(JSON.stringify(reply.body ?? {}), reply);
+  return new Reply(reply.body instanceof WrittenJson ? reply.body.text : JSON.stringify(reply.body ?? {}), reply);
 }
 
 const withWarnings = (value: unknown, warnings: Call['warnings']): unknown =>

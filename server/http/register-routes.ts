@@ -1,10 +1,9 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
-import { ASKED_FIRST } from '../door/asked-first.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
-import { readBodies } from './bodies.ts';
+import { ASKED_FIRST, readBodies } from './bodies.ts';
 import { checkBeforeUpload, perform, type Services } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { bearerOf, tokenOf } from './cookie.ts';
@@ -74,6 +73,8 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
             if (request.headers[ASKED_FIRST]) return answer.header(ASKED_FIRST, String(bodyLimit)).send('');
           },
           handler: async (request, answer) => {
+            // The door gives it up after some seconds.
+            if (route.isBrief) answer.raw.writeProcessing();
             const { status, headers, body } = await perform(route, request, services).finally(() => {
               if (route.isUpload) (request.body as Upload).drop();
             });

@@ -62,22 +62,9 @@ export interface RouteOptions {
    */
   ownWrites?: true;
   /**
-   * A read of much, such as a year's journal. It reads the book as it stood when it was asked for, whatever is posted meanwhile.
-   * The handler sees no more than a `ReadCall`, and answers plain values.
-   */
-  apart?: true;
-  /**
-   * A read like `apart` that may be longer than memory should hold: the handler gives a `LongJson`, which lies packed in a
-   * file until it is sent.
-   */
-  isLong?: true;
-  /**
-   * A read like `apart` of what somebody typed or said. It is ended after some seconds, because people may write what takes a
-   * pattern for ever.
+   * Reads what somebody typed or said. It is given up after some seconds, because people may write what takes a pattern for ever.
    */
   isBrief?: true;
-  /** Answers what a brief read asks by `call.ask`, from the book as it is now. */
-  answers?: (call: Call, question: never) => unknown;
   /** The body may be longer than memory should hold, so the handler gets it as a file: an `Upload`. */
   isUpload?: true;
   /** The largest body in bytes, where 2 MB are too few; strangers may send 64 KB. */
@@ -124,30 +111,14 @@ export interface Call extends PersonCall {
   readonly doneOn?: string | undefined;
   /** The one transaction of an `ownWrites` route; its value is the answer, also to a repeat. */
   write<T extends Finished>(work: () => T): T;
-  /**
-   * The answer of a route that reads apart, for an `ownWrites` route. Of another business it is read only once the caller
-   * knows that the person may see it.
-   */
-  readApart(path: string, other?: ApartFrom): Promise<Buffer>;
-  /** The answer of a long read (`isLong`), as a packed file, which the caller has to move or remove. */
-  fileApart(path: string): Promise<string>;
-  /** Answers with a packed file, such as `fileApart` gives. */
-  sendPacked(path: string): Reply;
+  /** Answers with a packed file. A passing one is deleted afterwards. */
+  sendPacked(path: string, terms?: { readonly isPassing?: boolean }): Reply;
   /** What a repeat of this write is known by. */
   readonly submission: Submission | undefined;
 }
 
-export interface ApartFrom {
-  readonly tenant: Tenant;
-  readonly role: string;
-  readonly query: unknown;
-}
-
-/** What reading needs of a call. A long read is given nothing else. */
+/** What reading needs of a call. */
 export type ReadCall = Pick<Call, 'now' | 'today' | 'role' | 'tenant' | 'book'>;
-
-/** A long read that tells how far it is, up to 1. */
-export type LongReadCall = ReadCall & { tell(done: number): void };
 
 export interface CallHeaders {
   readonly requestId: string | undefined;
@@ -204,16 +175,13 @@ export interface Family {
 }
 
 /** Work that is done once a day. Nobody has asked for it, so it has neither a session nor an answer. */
-export type DailyWork = (call: Pick<Call, 'book' | 'tenant' | 'now' | 'today' | 'businesses' | 'fileApart'>) => unknown;
+export type DailyWork = (call: Pick<Call, 'book' | 'tenant' | 'now' | 'today' | 'businesses'>) => unknown;
 
 export const get = verb('GET');
 export const post = verb<SubmissionResults>('POST');
 export const put = verb('PUT');
 export const patch = verb<SubmissionResults>('PATCH');
 export const del = verb('DELETE');
-
-/** A brief read, which may ask something of the book as it is now. */
-export type BriefCall = ReadCall & { ask(question: unknown): unknown };
 
 interface Verb<Results = object> {
   <Path extends string>(path: Path, handle: Handler<Path, object, Results>): Route;
@@ -225,17 +193,7 @@ interface Verb<Results = object> {
 }
 
 type Handler<Path extends string, Options, Results> = (
-  call: (Options extends { who: 'anyone' }
-    ? OpenCall
-    : Options extends { who: 'person' }
-      ? PersonCall
-      : Options extends { isLong: true }
-        ? LongReadCall
-        : Options extends { isBrief: true }
-          ? BriefCall
-          : Options extends { apart: true }
-            ? ReadCall
-            : Call) & {
+  call: (Options extends { who: 'anyone' } ? OpenCall : Options extends { who: 'person' } ? PersonCall : Call) & {
     readonly params: Params<Path>;
     readonly body: Options extends { isUpload: true }
       ? Upload
@@ -244,7 +202,7 @@ type Handler<Path extends string, Options, Results> = (
         : undefined;
     readonly query: Options extends { query: Reader<infer Query> } ? Query : undefined;
   },
-) => Options extends { ownWrites: true } | { apart: true } ? unknown : Finished & Proving<Results, InBraces<Path>>;
+) => Options extends { ownWrites: true } ? unknown : Finished & Proving<Results, InBraces<Path>>;
 
 /** An answer with all names by which pages know that a write was saved. */
 type Proving<Results, Path> = [Path & keyof Results] extends [never]

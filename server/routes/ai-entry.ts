@@ -2,7 +2,7 @@ import type { CommandCatalogue } from '../../public/shared/instructions/review.t
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { describeEntry } from '../ledger/instructions/entry-draft.ts';
-import { answerPreparation, interpret, PREPARED, prepareInstruction } from '../ledger/instructions/prepare.ts';
+import { interpret, PREPARED, prepareInstruction } from '../ledger/instructions/prepare.ts';
 import { prepareRequest } from '../ledger/instructions/read-command.ts';
 import appointments from './appointments.ts';
 import cashbook from './cashbook.ts';
@@ -41,7 +41,7 @@ const POSTING = [
   stockTransfers,
 ].flat();
 
-const BRIEF = { apart: true, isBrief: true } as const;
+const BRIEF = { isBrief: true, ownWrites: true } as const;
 const words = text(8000, { min: 1 });
 
 /** Typed and spoken entries. No provider writes speech down for this server, and the pages offer other ways. */
@@ -69,9 +69,7 @@ export default defineRoutes(
     draft: describeEntry(call, call.body.text),
   })),
 
-  post(
-    '/ai-entry/commands/prepare',
-    { ...BRIEF, who: 'session', body: prepareRequest, answers: answerPreparation(POSTING) },
-    (call) => prepareInstruction(call, call.body),
+  post('/ai-entry/commands/prepare', { ...BRIEF, who: 'session', body: prepareRequest }, (call) =>
+    prepareInstruction(call, call.body, POSTING),
   ),
 );

@@ -8,22 +8,21 @@ const WHOLE_BOOKS = 4 * 1024 ** 3;
 
 /** A business's books as a file, and back. */
 export default defineRoutes(
-  get('/backup', { apart: true, isLong: true }, makeBackup),
+  get('/backup', { ownWrites: true }, sendBackup),
   // The name that the settings page has for it.
-  get('/backup/export', { apart: true, isLong: true }, makeBackup),
+  get('/backup/export', { ownWrites: true }, sendBackup),
 
   /** How far a backup is, for whoever waits for it. The book isn't opened: it may be the one that is replaced. */
   get('/backup/progress', { who: 'person' }, ({ session: { tenantId }, businesses: { works } }) => ({
     done: works.doneOf(`restore ${tenantId}`) ?? works.doneOf(`backup ${tenantId}`) ?? null,
   })),
 
-  ...CSV_TABLES.flatMap((table) => [
-    get(`/backup/csv/${table}`, { ownWrites: true }, async (call) => {
-      const text = await call.readApart(`/backup/csv/${table}/text`);
-      return new Reply(JSON.parse(text.toString()), { headers: { 'content-type': 'text/csv; charset=utf-8' } });
-    }),
-    get(`/backup/csv/${table}/text`, { apart: true }, (call) => csvOf(call, table)),
-  ]),
+  ...CSV_TABLES.map((table) =>
+    get(
+      `/backup/csv/${table}`,
+      (call) => new Reply(csvOf(call, table), { headers: { 'content-type': 'text/csv; charset=utf-8' } }),
+    ),
+  ),
 
   post('/backup/verify', { ownWrites: true, bodyLimit: WHOLE_BOOKS, isUpload: true }, (call) => take(call, false)),
 
@@ -31,6 +30,11 @@ export default defineRoutes(
     take(call, true),
   ),
 );
+
+async function sendBackup(call: Call): Promise<Reply> {
+  const file = await makeBackup(call, call.businesses.newParcel(call.tenant.id));
+  return call.sendPacked(file, { isPassing: true });
+}
 
 function take(call: Call & { readonly body: Upload }, isRestore: boolean): object {
   const { businesses, now, today, headers, session, role, submission, body } = call;

@@ -47,7 +47,7 @@ export default defineRoutes(
 
   get(
     '/bank-accounts/:id/register',
-    { apart: true, query: record({ limit: optional(digits({ min: 1 })), from: optional(day), to: optional(day) }) },
+    { query: record({ limit: optional(digits({ min: 1 })), from: optional(day), to: optional(day) }) },
     (call) => {
       const account = findBankAccount(call, call.params.id);
       const forCounter = !seesBooks(call.role);

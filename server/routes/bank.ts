@@ -46,7 +46,7 @@ const matches = record({
 });
 
 export default defineRoutes(
-  get('/bank/on-their-way', { apart: true, query: record({ bank_account_id: id }) }, (call) =>
+  get('/bank/on-their-way', { query: record({ bank_account_id: id }) }, (call) =>
     listOnTheirWay(call, call.query.bank_account_id),
   ),
   post('/bank/on-their-way', { body: record({ bank_account_id: id, entry_ids: list(id, { max: 500 }) }) }, (call) =>
@@ -59,7 +59,7 @@ export default defineRoutes(
   get('/bank/statements/:id/lines', (call) => statementLines(call, call.params.id)),
   get(
     '/bank/statements/:id/suggestions',
-    { apart: true, query: record({ date_window_days: optional(digits({ max: 366 })) }) },
+    { query: record({ date_window_days: optional(digits({ max: 366 })) }) },
     (call) => suggestMatches(call, call.params.id, call.query.date_window_days ?? 5),
   ),
 

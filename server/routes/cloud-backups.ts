@@ -7,6 +7,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, type DailyWork, defineRoutes, get, post, Reply } from '../http/route.ts';
+import { makeBackup } from '../ledger/backup/backup-file.ts';
 
 /**
  * Backups that the server itself keeps, for whoever has lost their file. They lie beside the book, which they would make many
@@ -40,14 +41,14 @@ export const migrations = [
 ];
 
 /** Makes a backup with the first call of a day, and so with all of the days before it. */
-export const daily: DailyWork = ({ today, now, fileApart, ...call }) => {
-  const { book, tenant, businesses } = call;
+export const daily: DailyWork = ({ today, ...call }) => {
+  const { book, tenant, businesses, now } = call;
   const work = `daily backup ${tenant.id}` as const;
   if (storedSetting(book, 'auto_backup') !== '1') return;
   const last = book.get("SELECT MAX(created_at) AS at FROM server_cloud_backups WHERE origin = 'automatic'")?.at;
   if (last && businessDay(new Date(String(last)), tenant.timezone) === today) return;
   if (!businesses.works.take(work)) return;
-  fileApart('/backup')
+  makeBackup(call)
     .then((file) =>
       dropOlder(
         call,
@@ -89,7 +90,7 @@ export default defineRoutes(
 );
 
 async function keepNow(call: Call, tell: (kept: Omit<ReturnType<typeof keep>, 'older'>) => object): Promise<object> {
-  const file = await call.fileApart('/backup');
+  const file = await makeBackup(call);
   let kept: ReturnType<typeof keep> | undefined;
   const answer = call.write(() => {
     kept = keep(call, file, call.now, 'manual');

@@ -11,8 +11,8 @@ import { SALES } from '../ledger/sales/sales.ts';
 const query = record({ page: optional(digits({ min: 1, max: 1_000_000 })) });
 const pageSize = 25;
 
-/** The list of a large shop is long, so it is read apart. The first page of the day asks for the sums alone. */
-const mayBeSums = { apart: true, query: record({ only: optional(oneOf('sums')) }) } as const;
+/** The first page of the day asks for the sums alone. */
+const mayBeSums = { query: record({ only: optional(oneOf('sums')) }) } as const;
 
 const withMore = <Page extends { readonly page: number; readonly total: number }>(page: Page) => ({
   ...page,
@@ -24,7 +24,7 @@ export default defineRoutes(
   get('/reports/supplier-collections', mayBeSums, (call) =>
     (call.query.only ? readDueSums : readCollections)(call, 'supplier'),
   ),
-  get('/reports/ar-ap-families', { apart: true }, readDoubleRecordings),
+  get('/reports/ar-ap-families', readDoubleRecordings),
 
   get('/customers/:id/sales', { query }, (call) => {
     const { id: customer_id } = readParty(call, call.params.id, 'customer');

@@ -16,6 +16,7 @@ import { readRetentionPlan } from '../ledger/compliance/retention-plan.ts';
 import { type CaseData, tellForms } from '../ledger/compliance/workflows.ts';
 import { readParty, tellParty } from '../ledger/parties.ts';
 import { sha256Of } from '../ledger/uk/digest.ts';
+import { inOneLook } from '../sqlite.ts';
 
 /** What a business keeps to account for itself: requests about personal details, reviews, filings. Nothing is filed from here. */
 
@@ -62,19 +63,13 @@ export default defineRoutes(
     return recordStage(call, asked);
   }),
 
-  get('/compliance/tax-working', { ownWrites: true, query: period }, async (call) => {
-    const { last_entry: last, ...paper } = JSON.parse(String(await call.readApart('/compliance/tax-working/figures')));
+  get('/compliance/tax-working', { ownWrites: true, query: period }, (call) => {
+    const { last_entry: last, ...paper } = inOneLook(call.book, () => readWorkingPaper(call, call.query));
     if (last) call.book.transaction(() => keepPaper(call, paper.working_digest, last));
-    return paper;
-  }),
-  get('/compliance/tax-working/figures', { apart: true, query: period }, (call) => {
-    const paper = readWorkingPaper(call, call.query);
     return { country_code: paper.report.tax_country, ...call.query, ...paper };
   }),
-  get(
-    '/compliance/retention-plan',
-    { apart: true, query: record({ as_of: day, cursor: optional(text(64)) }) },
-    (call) => readRetentionPlan(call, call.query.as_of, call.query.cursor),
+  get('/compliance/retention-plan', { query: record({ as_of: day, cursor: optional(text(64)) }) }, (call) =>
+    readRetentionPlan(call, call.query.as_of, call.query.cursor),
   ),
   get('/compliance/documents/:kind/:id', (call) =>
     readPreflight(call, DOCUMENTS[readBody(oneOf('invoices', 'bills'), call.params.kind)], call.params.id),

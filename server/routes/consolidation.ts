@@ -4,7 +4,6 @@ import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, LISTS, post, type Reader } from '../http/route.ts';
 import { amount } from '../ledger/amounts.ts';
 import { consolidationMigration, createGroup, listGroups, readGroup } from '../ledger/consolidation/groups.ts';
-import { readMemberBook } from '../ledger/consolidation/member-book.ts';
 import { chartOf, entitiesOf, tellEntity } from '../ledger/consolidation/members.ts';
 import { consolidate, listPapers, readPaper, savePaper } from '../ledger/consolidation/papers.ts';
 
@@ -69,10 +68,6 @@ export default defineRoutes(
     if (!entity) refuse(404, 'ENTITY_NOT_FOUND', 'There is no such business in which you may read reports.');
     return { ...tellEntity(entity), accounts: chartOf(entity) };
   }),
-  /** What this business adds to a group. */
-  get('/consolidation/book', { apart: true, query: record({ from: day, to: day }) }, (call) =>
-    readMemberBook(call, call.query),
-  ),
 
   get('/consolidation/groups', { query: pages }, (call) => listGroups(call, pageOf(call.query))),
   get('/consolidation/groups/:id', (call) => readGroup(call, call.params.id)),

@@ -31,13 +31,13 @@ const briefing = record({
 const controls = record({ days: digits({ min: 1, max: 31 }), threshold: amount });
 
 export default defineRoutes(
-  get('/dashboard', { apart: true, query: period }, (call) => readDashboard(call, call.query)),
-  get('/dashboard/today', { apart: true }, readToday),
-  get('/reports/daily-briefing', { apart: true, query: briefing }, (call) =>
+  get('/dashboard', { query: period }, (call) => readDashboard(call, call.query)),
+  get('/dashboard/today', readToday),
+  get('/reports/daily-briefing', { query: briefing }, (call) =>
     readDailyBriefing(call, { lang: call.query.lang ?? 'en', date: call.query.date }),
   ),
-  get('/reports/ledger-summary', { apart: true, query: period }, (call) => readLedgerSummary(call, call.query)),
-  get('/reports/expense-breakdown', { apart: true, query: breakdown }, (call) => {
+  get('/reports/ledger-summary', { query: period }, (call) => readLedgerSummary(call, call.query)),
+  get('/reports/expense-breakdown', { query: breakdown }, (call) => {
     const { as_of: asOf = call.today, account_id: account, limit = 50, after = 0 } = call.query;
     const expenses = readExpenses(call, asOf);
     return account ? { ...expenses, ...readExpensePostings(call, account, asOf, { limit, after }) } : expenses;

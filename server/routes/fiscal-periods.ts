@@ -11,7 +11,7 @@ import { unpostedRuns } from '../ledger/payroll/runs.ts';
 
 /** The fiscal years of a business and their months. */
 export default defineRoutes(
-  get('/fiscal-periods', (call) => {
+  get('/fiscal-periods', { ownWrites: true }, (call) => {
     const wages = unpostedRuns(call);
     const tellOne = (period: Period) => ({
       ...tellPeriod(period),

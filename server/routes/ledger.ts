@@ -17,11 +17,11 @@ const periods = record({
 });
 
 export default defineRoutes(
-  get('/ledger/trial-balance', { apart: true, query: position }, (call) => readTrialBalance(call, call.query.as_of)),
-  get('/ledger/balance-sheet', { apart: true, query: position }, (call) => readBalanceSheet(call, call.query.as_of)),
-  get('/ledger/pl', { apart: true, query: periods }, (call) => {
+  get('/ledger/trial-balance', { query: position }, (call) => readTrialBalance(call, call.query.as_of)),
+  get('/ledger/balance-sheet', { query: position }, (call) => readBalanceSheet(call, call.query.as_of)),
+  get('/ledger/pl', { query: periods }, (call) => {
     const { from, to, compare_from, compare_to } = call.query;
     return readProfitAndLoss(call, { from, to }, { from: compare_from, to: compare_to });
   }),
-  get('/ledger/gl/:id', { apart: true, query: period }, (call) => readAccountLedger(call, call.params.id, call.query)),
+  get('/ledger/gl/:id', { query: period }, (call) => readAccountLedger(call, call.params.id, call.query)),
 );

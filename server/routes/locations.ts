@@ -39,7 +39,7 @@ export default defineRoutes(
     return listPlaces(call).find((place) => place.id === id);
   }),
 
-  get('/stock/by-location', { apart: true, query: paged }, (call) => {
+  get('/stock/by-location', { query: paged }, (call) => {
     const { q = '', page, pageSize = 50 } = call.query;
     const rows = listHoldings(call, textFinder(q));
     if (page === undefined) return rows.map((held) => toldTo(call.role, held));

@@ -1,4 +1,4 @@
 import { defineRoutes, get } from '../http/route.ts';
 import { lowStock } from '../ledger/products.ts';
 
-export default defineRoutes(get('/reports/lowstock', { apart: true }, lowStock));
+export default defineRoutes(get('/reports/lowstock', lowStock));

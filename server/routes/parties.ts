@@ -3,7 +3,6 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { canBecome, firstLimit, SETTLED } from '../../public/shared/old-debt.ts';
 import { checkPolicy, ENTER_OPENINGS } from '../business/access.ts';
 import { needPartyRight } from '../business/party-access.ts';
-import { longList } from '../http/long-list.ts';
 import { day, emptyOr, flag, id, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, put, type Reader } from '../http/route.ts';
@@ -67,7 +66,7 @@ const likeness = record({
 
 /** The routes of customers or suppliers; the screens know them apart by the path. */
 const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
-  ...longList(`/${kind}`, PARTIES_OF[type].query, (call) => PARTIES_OF[type].list(call, call.query)),
+  get(`/${kind}`, { query: PARTIES_OF[type].query }, (call) => PARTIES_OF[type].list(call, call.query)),
 
   get(`/${kind}/duplicates`, { query: likeness }, (call) =>
     findDuplicates(call, type, call.query, call.query.exclude_id),
@@ -135,7 +134,7 @@ export default defineRoutes(
   ...familyOf('customers', 'customer'),
   ...familyOf('suppliers', 'supplier'),
 
-  ...longList('/parties', PARTIES.query, (call) => {
+  get('/parties', { query: PARTIES.query }, (call) => {
     const { partyType } = call.query;
     for (const type of partyType ? [partyType] : (['customer', 'supplier'] as const)) needPartyRight(call, 'GET', type);
     return PARTIES.list(call, call.query);

@@ -7,8 +7,6 @@ import { checkAccess } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
 import { inLines } from '../http/json.ts';
-import { FEW } from '../http/list.ts';
-import { longList } from '../http/long-list.ts';
 import { day, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, patch, post, put, type ReadCall, type Reader } from '../http/route.ts';
@@ -97,12 +95,7 @@ const edited = record({
 });
 
 export default defineRoutes(
-  ...longList(
-    '/products',
-    asked,
-    listed,
-    ({ fields, pageSize }) => !fields && pageSize !== undefined && pageSize <= FEW,
-  ),
+  get('/products', { query: asked }, listed),
 
   get('/products/:id', (call) => {
     const { id } = call.params;

@@ -41,7 +41,7 @@ const schedule = record({
 
 export default defineRoutes(
   // What was entered today for today, or for a day before, is due now.
-  get('/recurring', (call) => {
+  get('/recurring', { ownWrites: true }, (call) => {
     const { executed, refused } = postDueEntries(call);
     const rows = listSchedules(call).map((row) => ({ ...row, problem: refused.get(row.id) ?? null }));
     return { rows, executed };

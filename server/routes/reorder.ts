@@ -1,4 +1,4 @@
 import { defineRoutes, get } from '../http/route.ts';
 import { reorderList } from '../ledger/stock/reorder.ts';
 
-export default defineRoutes(get('/reorder', { apart: true }, reorderList));
+export default defineRoutes(get('/reorder', reorderList));

@@ -41,27 +41,25 @@ const designation = record({
 export const migrations = [notesMigration, settledBefore];
 
 export default defineRoutes(
-  get('/reports/summary', { apart: true, query: record(period) }, (call) => readTradingSummary(call, call.query)),
-  get('/reports/trend', { apart: true, query: record({ ...period, g: oneOf('day', 'month') }) }, (call) =>
+  get('/reports/summary', { query: record(period) }, (call) => readTradingSummary(call, call.query)),
+  get('/reports/trend', { query: record({ ...period, g: oneOf('day', 'month') }) }, (call) =>
     readTrend(call, call.query),
   ),
-  get('/reports/products', { apart: true, query: record(period) }, (call) => readProductSales(call, call.query)),
-  get('/reports/customers', { apart: true, query: record(period) }, (call) => readCustomerSales(call, call.query)),
-  get('/reports/expenses', { apart: true, query: record(period) }, (call) => readExpenseTotals(call, call.query)),
+  get('/reports/products', { query: record(period) }, (call) => readProductSales(call, call.query)),
+  get('/reports/customers', { query: record(period) }, (call) => readCustomerSales(call, call.query)),
+  get('/reports/expenses', { query: record(period) }, (call) => readExpenseTotals(call, call.query)),
 
-  get('/reports/financial-statements', { apart: true, query: periods }, (call) =>
-    readFinancialStatements(call, call.query),
-  ),
-  get('/reports/journal-lines', { apart: true, query: record(period) }, (call) => readJournalLines(call, call.query)),
+  get('/reports/financial-statements', { query: periods }, (call) => readFinancialStatements(call, call.query)),
+  get('/reports/journal-lines', { query: record(period) }, (call) => readJournalLines(call, call.query)),
 
-  get('/reports/customer-aging', { apart: true, query: closing }, (call) =>
+  get('/reports/customer-aging', { query: closing }, (call) =>
     readPartyAgeing(call, 'customer', call.query.as_of_date),
   ),
-  get('/reports/supplier-aging', { apart: true, query: closing }, (call) =>
+  get('/reports/supplier-aging', { query: closing }, (call) =>
     readPartyAgeing(call, 'supplier', call.query.as_of_date),
   ),
 
-  get('/reports/statement-notes', { apart: true, query: periods }, (call) => readChecklist(call, call.query)),
+  get('/reports/statement-notes', { query: periods }, (call) => readChecklist(call, call.query)),
   get('/reports/statement-notes/history', { query: record(note) }, (call) => noteHistory(call, call.query)),
   post('/reports/statement-notes', { body: wording }, (call) => writeNote(call, call.body)),
   get('/reports/statement-designations', tellDesignations),

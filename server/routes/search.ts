@@ -135,7 +135,7 @@ const AT_ONCE = 20_000;
 const LONGEST_SEARCHED = 2000;
 
 export default defineRoutes(
-  get('/search', { query: record({ q: text(120), with_archived: optional(oneOf('true')) }), apart: true }, (call) => {
+  get('/search', { query: record({ q: text(120), with_archived: optional(oneOf('true')) }) }, (call) => {
     const query = searchedText(call.query.q);
     const search = (sources: typeof SOURCES) =>
       query.length < LEAST_QUERY

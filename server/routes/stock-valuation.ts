@@ -1,10 +1,11 @@
 import { writeValuedItem } from '../../public/shared/stock-lines.ts';
-import { inLines } from '../http/json.ts';
+import { endingWith, inLines } from '../http/json.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
-import { defineRoutes, get, Reply } from '../http/route.ts';
+import { defineRoutes, get } from '../http/route.ts';
 import { readStockHistory } from '../ledger/stock/stock-history.ts';
 import { countMovements } from '../ledger/stock/stock-layers.ts';
 import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
+import { inOneLook } from '../sqlite.ts';
 
 /** `none` gives the totals alone, `lines` the items line by line, which the page reads soonest. */
 const query = record({ items: optional(oneOf('none', 'lines')) });
@@ -16,18 +17,13 @@ const history = record({
 });
 
 export default defineRoutes(
-  /** The layers are counted first, where the book may be written; the long list is then read beside the tills. */
-  get('/reports/inventory', { ownWrites: true, query }, async (call) => {
+  get('/reports/inventory', { ownWrites: true, query }, (call) => {
     call.book.transaction(() => countMovements(call.book));
-    const valuation = await call.readApart('/reports/inventory/items');
-    return new Reply(valuation, { headers: { 'content-type': 'application/json; charset=utf-8' } });
-  }),
-  get('/reports/inventory/items', { apart: true, query }, (call) => {
-    const valuation = readStockValuation(call);
+    const valuation = inOneLook(call.book, () => readStockValuation(call));
     if (call.query.items === 'none') return { ...valuation, items: [] };
     if (call.query.items !== 'lines') return valuation;
     const { items, ...head } = valuation;
-    return { ...head, items: inLines(items.map(writeValuedItem)) };
+    return endingWith(head, 'items', inLines(items.map(writeValuedItem)));
   }),
-  get('/reports/stock-history', { apart: true, query: history }, (call) => readStockHistory(call, call.query)),
+  get('/reports/stock-history', { query: history }, (call) => readStockHistory(call, call.query)),
 );

@@ -168,6 +168,7 @@ export default defineRoutes(
     '/sync/pull',
     {
       who: 'session',
+      ownWrites: true,
       query: record({
         since: optional(sequence),
         limit: optional(digits({ min: 1 })),
@@ -190,7 +191,7 @@ export default defineRoutes(
     sendCopy(call, 'application/x-ndjson', ({ start, book }) => ({ start, end: book - 1 })),
   ),
 
-  get('/sync/goods', { who: 'session', apart: true, query: record({ location: optional(id) }) }, (call) => {
+  get('/sync/goods', { who: 'session', query: record({ location: optional(id) }) }, (call) => {
     needFullBook(call);
     return readGoods(call, call.query.location);
   }),
@@ -225,7 +226,7 @@ export default defineRoutes(
 
   get(
     '/sync/manifest',
-    { who: 'session', apart: true, query: record({ data_epoch: optional(sequence), upto: sequence }) },
+    { who: 'session', query: record({ data_epoch: optional(sequence), upto: sequence }) },
     (call) => {
       needFullBook(call);
       checkEpoch(call, call.query.data_epoch ?? 0);

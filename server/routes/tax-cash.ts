@@ -15,7 +15,7 @@ function periodOf({ today, query: asked }: ReadCall & { readonly query: ReturnTy
 }
 
 export default defineRoutes(
-  get('/reports/tax', { apart: true, query }, (call) => readTaxReport(call, periodOf(call))),
-  get('/reports/cash-flow', { apart: true, query }, (call) => readCashFlowReport(call, periodOf(call))),
-  get('/reports/cash-flow/review', { apart: true, query }, (call) => readCashFlowReview(call, periodOf(call))),
+  get('/reports/tax', { query }, (call) => readTaxReport(call, periodOf(call))),
+  get('/reports/cash-flow', { query }, (call) => readCashFlowReport(call, periodOf(call))),
+  get('/reports/cash-flow/review', { query }, (call) => readCashFlowReview(call, periodOf(call))),
 );

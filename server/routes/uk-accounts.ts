@@ -17,7 +17,7 @@ export default defineRoutes(
       return accountsCatalogue(call, call.query.period_id, call.query.early_adoption === 'true');
     },
   ),
-  get('/compliance/uk-accounts/sources', { apart: true, query: record({ period_id: id }) }, (call) => {
+  get('/compliance/uk-accounts/sources', { query: record({ period_id: id }) }, (call) => {
     needUK(call);
     return accountsSources(call, call.query.period_id);
   }),

@@ -33,9 +33,9 @@ function periodOf(call: ReadCall & { readonly params: { readonly period: string 
 
 /** What both kinds of case have. */
 const casesAt = (path: typeof PACKAGES | typeof COMPUTATIONS, kind: PreparationKind): Route[] => [
-  get(path, { apart: true }, (call) => readCase(call, kind, periodOf(call))),
+  get(path, (call) => readCase(call, kind, periodOf(call))),
   get(`${path}/history`, { query: page }, (call) => caseHistory(call, kind, periodOf(call), call.query.after_revision)),
-  get(`${path}/export`, { apart: true, query: copy }, (call) => exportCase(call, kind, periodOf(call), call.query)),
+  get(`${path}/export`, { query: copy }, (call) => exportCase(call, kind, periodOf(call), call.query)),
   post(path, body, (call) => saveDraft(call, kind, periodOf(call), call.body)),
 ];
 

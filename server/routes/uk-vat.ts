@@ -58,7 +58,7 @@ export default defineRoutes(
     return tellEvidence(recordProfile(call, call.body));
   }),
 
-  get('/compliance/uk-vat/working', { apart: true, query: record({ from: day, to: day }) }, (call) => {
+  get('/compliance/uk-vat/working', { query: record({ from: day, to: day }) }, (call) => {
     needUK(call);
     return readWorking(call, call.query);
   }),

@@ -15,7 +15,7 @@ const messagesTo = (type: PartyType) =>
   Object.entries(PARTY_MESSAGES[type]).map(([message, write]) =>
     get(
       `/whatsapp/${type}/${message}/:id`,
-      { apart: true, query: record({ language: optional(oneOf(...MESSAGE_LANGUAGES)) }) },
+      { query: record({ language: optional(oneOf(...MESSAGE_LANGUAGES)) }) },
       (call) => {
         needPartyRight(call, 'GET', type, call.params.id);
         const account = readPartyAccount(call, type, call.params.id);

@@ -328,8 +328,6 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   '/calendar': '?from=2026-03-10T00:00:00Z&to=2026-03-11T00:00:00Z',
   '/compliance/retention-plan': '?as_of=2026-03-31',
   '/compliance/tax-working': '?from=2026-03-01&to=2026-03-31',
-  '/compliance/tax-working/figures': '?from=2026-03-01&to=2026-03-31',
-  '/consolidation/book': '?from=2026-03-01&to=2026-03-31',
   '/ledger/pl': MARCH,
   '/reports/director-controls': '?days=7&threshold=100000',
   '/reports/financial-statements': MARCH,

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fastify, { type InjectOptions } from 'fastify';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
-import { openReadApart } from '../../server/http/apart.ts';
 import { oncePerDay } from '../../server/http/daily.ts';
 import { registerRoutes } from '../../server/http/register-routes.ts';
 import { migrationsOf, readFamilies } from '../../server/start.ts';
@@ -57,7 +56,6 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     beginDay: oncePerDay(families.flatMap(({ daily = [] }) => daily)),
     copies: { renew() {}, close: async () => {} },
     later: { isWaitedFor: () => false, goOn() {}, close() {} },
-    readApart: openReadApart(routes),
   });
 
   let cookie = '';

@@ -1,10 +1,13 @@
 import { createHash } from 'node:crypto';
+import { createWriteStream, rmSync } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
+import { createGzip } from 'node:zlib';
 import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
-import { LongJson } from '../../http/json.ts';
 import type { JsonFile } from '../../http/json-file.ts';
-import type { LongReadCall, ReadCall } from '../../http/route.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
+import { openSnapshot } from '../../sqlite.ts';
 import type { BookForm } from '../../store/businesses.ts';
 import { bookTables, columnsOf } from './book-tables.ts';
 
@@ -27,11 +30,47 @@ type Row = readonly SqlValue[];
 const FORMAT = 'zarlen-backup-v1';
 const NOT_WHOLE = 'This file is not a backup of Zarlen, or it is not complete.';
 const ROWS_AT_ONCE = 500;
+const CHUNK = 256 * 1024;
 
-/** Writes the backup of a book to which nothing else is written meanwhile. */
-export const makeBackup = (call: LongReadCall): LongJson => new LongJson(piecesOfBackup(call));
+/** Makes the backup of a business, packed, as the book stands now. Whoever asks for the file moves or removes it. */
+export async function makeBackup(
+  { tenant, businesses, now }: Pick<Call, 'tenant' | 'businesses' | 'now'>,
+  packed = businesses.newPassingFile(),
+): Promise<string> {
+  const work = `backup ${tenant.id}` as const;
+  try {
+    const book = openSnapshot(businesses.fileOf(tenant.id));
+    try {
+      const pieces = piecesOfBackup({ book, tenant, now }, (done) => businesses.works.tell(work, done));
+      await pipeline(inChunks(pieces), createGzip({ level: 3 }), createWriteStream(packed, { mode: 0o600 }));
+      return packed;
+    } finally {
+      book.close();
+    }
+  } catch (error) {
+    rmSync(packed, { force: true });
+    throw error;
+  } finally {
+    businesses.works.end(work);
+  }
+}
 
-function* piecesOfBackup({ book, tenant, now, tell }: LongReadCall): Generator<string> {
+/** Joins short pieces: each one that is packed takes a turn of its own, however short it is. */
+function* inChunks(pieces: Iterable<string>): Generator<string> {
+  let chunk = '';
+  for (const piece of pieces) {
+    chunk += piece;
+    if (chunk.length < CHUNK) continue;
+    yield chunk;
+    chunk = '';
+  }
+  yield chunk;
+}
+
+function* piecesOfBackup(
+  { book, tenant, now }: Pick<ReadCall, 'book' | 'tenant' | 'now'>,
+  tell: (done: number) => void,
+): Generator<string> {
   const tables = bookTables(book).map((table) => ({ table, count: countRows(book, table) }));
   const row_count = tables.reduce((sum, { count }) => sum + count, 0);
   const head: BackupHead = {

@@ -1,14 +1,16 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { businessDay } from '../../../packages/shared/business-day.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { inOneLook } from '../../sqlite.ts';
 import { priceOf } from '../amounts.ts';
 import { dayText } from '../day-text.ts';
 import { askedBefore } from '../versions.ts';
 import { type GroupReport, groupReport, type MemberFigures } from './group-report.ts';
 import { type ConsolidationGroup, readGroup } from './groups.ts';
-import type { MemberBook } from './member-book.ts';
+import { readMemberBook } from './member-book.ts';
 import { needEntities } from './members.ts';
 
 /** What a group's figures are asked for with. Amounts are decimal text in its currency. */
@@ -30,19 +32,17 @@ export interface NewPaper extends PaperTerms {
 }
 
 /** Reads every book of the group, beside whoever posts to them, and adds them up. */
-export async function consolidate(
+export function consolidate(
   call: Call,
   group: ConsolidationGroup,
   { from, to, eliminations }: PaperTerms,
-): Promise<GroupReport> {
-  const entities = needEntitiesOf(call, group);
-  const members = await Promise.all(
-    entities.map(async (entity, at): Promise<MemberFigures> => {
-      const figures = await call.readApart('/consolidation/book', { ...entity, query: { from, to } });
-      const { tenant_id = '', mappings = [] } = group.members[at] ?? {};
-      return { tenant_id, mappings, name: entity.tenant.name, book: JSON.parse(figures.toString()) as MemberBook };
-    }),
-  );
+): GroupReport {
+  const members = needEntitiesOf(call, group).map(({ tenant, role }, at): MemberFigures => {
+    const { book, name, timezone } = tenant;
+    const { tenant_id = '', mappings = [] } = group.members[at] ?? {};
+    const own = { now: call.now, today: businessDay(call.now, timezone), tenant, role, book };
+    return { tenant_id, mappings, name, book: inOneLook(book, () => readMemberBook(own, { from, to })) };
+  });
   const exact = eliminations.map(({ title, lines }) => ({
     title,
     lines: lines.map(({ group_code, debit, credit }) => ({
@@ -55,11 +55,11 @@ export async function consolidate(
 }
 
 /** Keeps the figures as somebody has reviewed them. When a book has changed since, they are reviewed anew. */
-export async function savePaper(call: Call, groupId: string, paper: NewPaper) {
+export function savePaper(call: Call, groupId: string, paper: NewPaper) {
   const { id, expected_source_digest, expected_report_digest, ...terms } = paper;
   const group = readGroup(call, groupId);
   const isKnown = findPaper(call, groupId, id) !== undefined;
-  const report = isKnown ? undefined : await consolidate(call, group, terms);
+  const report = isKnown ? undefined : consolidate(call, group, terms);
   return call.write(() => {
     if (!askedBefore(call, id, { ...paper, group_id: groupId }) && report) {
       if (report.source_digest !== expected_source_digest || report.report_digest !== expected_report_digest) {

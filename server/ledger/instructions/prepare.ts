@@ -13,7 +13,7 @@ import { worksAtCounter } from '../../../public/shared/roles.ts';
 import { checkAccess, checkPolicy } from '../../business/access.ts';
 import { openReview } from '../../http/command-reviews.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { BriefCall, Call, ReadCall, Route } from '../../http/route.ts';
+import type { Call, ReadCall, Route } from '../../http/route.ts';
 import { APPOINTMENTS } from './appointments.ts';
 import { ASSETS } from './assets.ts';
 import { BOOKKEEPING } from './bookkeeping.ts';
@@ -28,7 +28,7 @@ import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
 import { PAYMENTS } from './payments.ts';
 import { PAYROLL, paidToStaff } from './payroll.ts';
-import { type Posting, Preparation, type Preparer, type Rehearsed } from './preparation.ts';
+import { Preparation, type Preparer } from './preparation.ts';
 import { PRODUCTION } from './production.ts';
 import { QUESTIONS } from './questions.ts';
 import { namesIn } from './records.ts';
@@ -99,21 +99,8 @@ const dayOf = (call: ReadCall, text: string): ReadingDay => ({
   isOwnBank: (name) => isOwnBank(call, name),
 });
 
-/** What a preparation needs of the book that others write to. */
-type Asked =
-  | { readonly posting: Posting; readonly terms: Pick<Preparation, 'date' | 'usual'> }
-  | { readonly reviewOf: Command['operation'] };
-
 /** `routes` are those to which the forms send what they post. */
-export const answerPreparation =
-  (routes: readonly Route[]) =>
-  (call: Call, asked: Asked): Rehearsed | string =>
-    'posting' in asked
-      ? rehearsePosting(routes, asked.posting, { call, ...asked.terms })
-      : call.book.transaction(() => openReview(call.book, call.session.personId, asked.reviewOf, call.now));
-
-export function prepareInstruction(call: BriefCall, asked: PrepareRequest): CommandReview {
-  const ask = (question: Asked) => call.ask(question);
+export function prepareInstruction(call: Call, asked: PrepareRequest, routes: readonly Route[]): CommandReview {
   const command = { ...asked.command, memo: memoOf(call, asked.command) };
   const workflow = workflowOf(command);
   if (!isOwnCommand(command)) checkCommands(call);
@@ -125,7 +112,7 @@ export function prepareInstruction(call: BriefCall, asked: PrepareRequest): Comm
     call,
     { ...asked, command },
     preparer ? workflow : { ...workflow, adapter: 'workflow' },
-    (posting, { date, usual }) => ask({ posting, terms: { date, usual } }) as Rehearsed,
+    (posting, { date, usual }) => rehearsePosting(routes, posting, { call, date, usual }),
   );
   const proposal = preparer?.prepare(preparation);
   const { requirements, entities, told, date, warnings, offered } = preparation;
@@ -151,9 +138,12 @@ export function prepareInstruction(call: BriefCall, asked: PrepareRequest): Comm
       suggested_entry: { ...entry, warnings: [...warnings, ...(entry.warnings ?? [])] },
     }),
     ...(isReady && { draft: proposal.draft }),
-    ...(isReady && !isRead && { command_review_id: ask({ reviewOf: command.operation }) as string }),
+    ...(isReady && !isRead && { command_review_id: reviewOf(call, command) }),
   };
 }
+
+const reviewOf = ({ book, session, now }: Call, { operation }: Command): string =>
+  book.transaction(() => openReview(book, session.personId, operation, now));
 
 /** What is posted keeps the person's own words, as long as what they say of it still holds. */
 function memoOf(call: ReadCall, command: Command): string | null {

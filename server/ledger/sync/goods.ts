@@ -1,6 +1,6 @@
 import { ofItemTexts } from '../../../packages/shared/item-fields.ts';
 import { lastReceiptIn } from '../../../public/shared/receipt-number.ts';
-import { WrittenJson } from '../../http/json.ts';
+import { endingWith, WrittenJson } from '../../http/json.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
 import { lastNumbers } from '../posting.ts';
 import { mainPlace } from '../stock/stock.ts';
@@ -67,13 +67,14 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     "SELECT id, name, parent_id FROM categories WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'",
     [tenant.id],
   );
-  return {
+  const head = {
     tenant_id: tenant.id,
     data_epoch: dataEpoch(call),
     upto: headOf(call),
     last_receipt: Math.max(lastReceiptIn(book, SALES_LOOKED_AT), lastNumbers(call).inv ?? 0),
     categories,
     fields: Object.keys(FIELDS),
-    products: new WrittenJson(goods?.rows),
   };
+  // It comes as bytes, because SQLite takes long to hand over a large text.
+  return endingWith(head, 'products', new WrittenJson(Buffer.from(goods?.rows as Uint8Array).toString()));
 }

@@ -39,3 +39,34 @@ test('neither a process that the system refuses nor a request that can not be se
   const asked = [...Array(8).fill(unsendable), () => {}].map((begin, at) => ask(`${at}`, begin));
   expect(await Promise.all(asked)).toEqual([...Array(8).fill('failed'), 'done']);
 });
+
+test('a clerk that takes too long over something brief is ended, and the next request is given as long as any', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const start = () => {
+    const child = process(1);
+    return Object.assign(child, { kill: () => child.emit('exit') });
+  };
+  const clerks = openClerks({ start, clearAfter() {}, hear() {} });
+  onTestFinished(clerks.close);
+  const failed: string[] = [];
+  const ask = (what: string, isBrief: boolean) => {
+    const order = {
+      ...{ business: 'shop', person: what, isWrite: false, what, since: performance.now(), isGone: () => false },
+      begin: () => isBrief && setImmediate(() => clerks.keepBrief(order)),
+      fail: () => failed.push(what),
+    };
+    clerks.send(order);
+    return order;
+  };
+  const first = ask('brief', true);
+  await vi.advanceTimersByTimeAsync(1000);
+  clerks.done(first);
+  ask('report', false);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(failed).toEqual([]);
+  ask('endless', true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(failed).toEqual(['endless']);
+});

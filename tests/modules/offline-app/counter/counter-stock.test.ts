@@ -5,7 +5,7 @@ import { installStock } from '../../../../public/services/shell-stock.ts';
 import { send } from '../../../../public/shared/events.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
 import { writeSellableItem, writeValuedItem } from '../../../../public/shared/stock-lines.ts';
-import { inLines, piecesOf } from '../../../../server/http/json.ts';
+import { inLines } from '../../../../server/http/json.ts';
 import { openCounter } from '../counter.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -18,7 +18,7 @@ function openStock(
   for (const name of ['DodevaVhellRefreshCounterStock', 'DodevaVhellStock']) Reflect.deleteProperty(globalThis, name);
   installRefreshCounterStock();
   installStock();
-  const read = vi.fn(async (_path: string) => new Blob([...piecesOf(inLines(answer()))]));
+  const read = vi.fn(async (_path: string) => new Blob([inLines(answer()).text]));
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get: read });
   const context = {};
   const queue = { waiting };

@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { installStockValuation } from '../../../../public/modules/offline-app/counter/stock-valuation.ts';
 import { send } from '../../../../public/shared/events.ts';
-import { inLines, piecesOf } from '../../../../server/http/json.ts';
+import { endingWith, inLines } from '../../../../server/http/json.ts';
 import { openCounter } from '../counter.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -11,7 +11,7 @@ afterEach(() => vi.unstubAllGlobals());
 const worth = (cost_value: string, currency = 'PKR') => {
   const items = inLines(Array.from({ length: 1200 }, (_, at) => `item-${at}\t5`));
   const totals = { cost_value, units_exact: '5', units: 9 };
-  return new Blob([...piecesOf({ currency, totals, reconciliation: { difference: '0.00' }, items })]);
+  return new Blob([endingWith({ currency, totals, reconciliation: { difference: '0.00' } }, 'items', items).text]);
 };
 
 function openStock() {
