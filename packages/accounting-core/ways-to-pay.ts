@@ -8,9 +8,12 @@ export const WAYS_TO_PAY = Object.keys(MONEY_HEADS) as readonly WayToPay[];
 
 export const isWayToPay = (value: unknown): value is WayToPay => WAYS_TO_PAY.some((way) => way === value);
 
+/** Where nobody has said how, it was cash. */
+export const wayOrCash = (value: unknown): WayToPay => (isWayToPay(value) ? value : 'cash');
+
 /** How forms and papers call them. */
 export const WAY_NAMES = { cash: 'Cash', bank: 'Bank' } as const satisfies Readonly<Record<WayToPay, string>>;
-export const wayName = (way: unknown) => WAY_NAMES[isWayToPay(way) ? way : 'cash'];
+export const wayName = (way: unknown) => WAY_NAMES[wayOrCash(way)];
 export const WAY_CHOICES = WAYS_TO_PAY.map((way) => [way, WAY_NAMES[way]] as const);
 
 /** How a sale is settled, as its forms send it: in one of these ways, or later. */

@@ -1,5 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { wordOptions } from '../components/filters.ts';
+import { minorMoney } from '../components/operations/amounts.ts';
 import type { Place } from '../components/page.ts';
 import { recordTable } from '../components/record-table.ts';
 import { element } from '../core/element.ts';
@@ -26,7 +27,6 @@ import {
 import { definiteRefusal } from '../shared/api-error.ts';
 import { toBase64 } from '../shared/base64.ts';
 import { markSaved } from '../shared/dismissal.ts';
-import { pageMoney } from '../shared/money.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import { DATE_FORMATS } from '../shared/statement-dates.ts';
 
@@ -279,7 +279,7 @@ const totalsOf = (read: BankPreview) =>
 
 function amountText(minor: unknown, currency: string): string {
   try {
-    return fmt.money(pageMoney().format(BigInt(String(minor)), currency), currency);
+    return minorMoney(BigInt(String(minor)), currency);
   } catch {
     return `${minor} ${say('(minor units)')}`;
   }

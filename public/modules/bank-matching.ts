@@ -1,4 +1,5 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { minorMoney } from '../components/operations/amounts.ts';
 import type { Place } from '../components/page.ts';
 import { recordTable } from '../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../components/register.ts';
@@ -12,7 +13,7 @@ import type { BankAccount, BankRegister } from '../services/bank-account-contrac
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { markSaved } from '../shared/dismissal.ts';
 import { reasonOf } from '../shared/reason-of.ts';
-import { type Matchable, matchForm, matchFormMarkup, moneyText } from './reconciliation/match-form.ts';
+import { type Matchable, matchForm, matchFormMarkup } from './reconciliation/match-form.ts';
 import {
   type Posting,
   postingsOf,
@@ -59,7 +60,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   const controls = part<HTMLFieldSetElement>(panel, 'fieldset');
   const statement = part<HTMLSelectElement>(panel, '[data-statement]');
   const status = part(panel, '[data-status]');
-  const money = (minor: bigint) => moneyText(minor, bank.currency);
+  const money = (minor: bigint) => minorMoney(minor, bank.currency);
   // Who fetches the register again, or posts something, goes on with the same statement and its suggestions.
   if (before && statements.some(({ id }) => id === before)) statement.value = before;
   const matchable: Matchable = { lines: [], postings };

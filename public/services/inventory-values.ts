@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { scaleDecimal, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
@@ -76,9 +77,7 @@ export function movementQuantity(quantity: unknown): string {
 
 /** How many there are after a change, which may be negative. Fails while one of them isn't a number. */
 export const quantityAfter = (onHand: string, change: string): string =>
-  writeShortDecimal(scaleDecimal(onHand, QUANTITY_UNITS) + scaleDecimal(change, QUANTITY_UNITS), 4);
-
-const QUANTITY_UNITS = 10_000n;
+  writeShortDecimal(scaleDecimal(onHand, QTY_SCALE) + scaleDecimal(change, QTY_SCALE), 4);
 
 export function compareStockQuantities(one: unknown, other: unknown): -1 | 0 | 1 {
   const [first, second] = [movementQuantity(one), movementQuantity(other)];

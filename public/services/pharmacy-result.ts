@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { scaleDecimal } from '../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
@@ -8,7 +9,6 @@ import type { Fields } from './recovery/submission-results/proof.ts';
 type Proves = (record: Fields, body: Fields, currency: string | undefined) => boolean;
 
 const QUANTITY = /^-?\d+(?:\.\d{1,4})?$/;
-const QUANTITY_SCALE = 10_000n;
 const RECEIPT_AMOUNTS = new Set(['unit_cost', 'tax_amount', 'expected_total']);
 
 /** By the last segment of the path and the server's name for the record. */
@@ -79,5 +79,5 @@ function holdsWriteOff(record: Fields, body: Fields, currency: string | undefine
 /** Ten-thousandths of a piece. */
 function medicineUnits(quantity: unknown): bigint {
   if (typeof quantity !== 'string' || !QUANTITY.test(quantity)) throw new Error('Medicine quantity is unavailable');
-  return scaleDecimal(quantity, QUANTITY_SCALE);
+  return scaleDecimal(quantity, QTY_SCALE);
 }

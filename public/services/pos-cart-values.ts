@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../packages/accounting-core/calculators/exact-units.ts';
 import type { TenderMethod } from '../../packages/accounting-core/ways-to-pay.ts';
 import { divRound, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
@@ -24,7 +25,6 @@ export interface CartChange {
 }
 
 const QUANTITY_DECIMALS = 4;
-const ONE = 10_000n;
 const MAX_QUANTITY_TEXT = 64;
 const QUANTITY = /^\d+(?:\.\d{1,4})?$/;
 const PPM_PER_PERCENT = 4;
@@ -79,7 +79,7 @@ export function cartQuantity(quantity: unknown, stock: unknown): string {
 export function stepSaleQuantity(quantity: unknown, step: 1 | -1): string | undefined {
   const units = readQuantity(quantity);
   if (step !== 1 && step !== -1) throw new Error('Quantity step is unavailable');
-  const stepped = units + BigInt(step) * ONE;
+  const stepped = units + BigInt(step) * QTY_SCALE;
   return stepped > 0n ? writeQuantity(stepped) : undefined;
 }
 
@@ -188,7 +188,7 @@ function readQuantity(value: unknown): bigint {
   if (text.length > MAX_QUANTITY_TEXT || !QUANTITY.test(text)) {
     throw new Error('Use an exact quantity with at most four decimal places');
   }
-  return pageMoney('Exact quantity authority is unavailable').timesQtyExact(ONE, text);
+  return pageMoney('Exact quantity authority is unavailable').timesQtyExact(QTY_SCALE, text);
 }
 
 function writeQuantity(units: bigint): string {

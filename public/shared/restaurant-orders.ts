@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../packages/accounting-core/calculators/exact-units.ts';
 import { divRound, scaleDecimal, sum } from '../../packages/shared/decimal.ts';
 
 /** How far a restaurant's order has come. The last two are final; "settled" means paid at the till. */
@@ -63,14 +64,12 @@ export function nextRound(title: string, table: unknown, open: readonly string[]
   return `${called} · ${Math.max(...rounds) + 1}`;
 }
 
-const QUANTITY_SCALE = 10_000n;
-
 /**
  * What a line costs, as digits. Server and device round it alike, half a minor unit upwards: an order whose sums differ
  * counts as one whose prices have changed. The quantity is one that `saleQuantity` has read.
  */
 export function lineNetMinor(quantity: string, unitMinor: string | number | bigint): string {
-  return String(divRound(scaleDecimal(quantity, QUANTITY_SCALE) * BigInt(unitMinor), QUANTITY_SCALE));
+  return String(divRound(scaleDecimal(quantity, QTY_SCALE) * BigInt(unitMinor), QTY_SCALE));
 }
 
 /** The sum of the rounded lines; the order as a whole is never rounded again. */

@@ -1,5 +1,5 @@
 import { AccountCode } from '../../accounting-core/chart.ts';
-import { MONEY_HEADS } from '../../accounting-core/ways-to-pay.ts';
+import { MONEY_HEADS, wayOrCash } from '../../accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
@@ -52,7 +52,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
   const { tenantId } = book.identity;
   const code = terms.expense_account_code ?? AccountCode.OtherExpenses;
   const accountId = idOfNamed(book.raw(), tenantId, { id: expense.expenseAccountId, code });
-  const method = terms.payment_method === 'bank' ? 'bank' : 'cash';
+  const method = wayOrCash(terms.payment_method);
   const paidFrom = usualAccount(book, method, expense.cashAccountId);
   return book.write({
     entityType: 'expense',

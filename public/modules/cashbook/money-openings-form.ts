@@ -1,8 +1,9 @@
+import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { html, safeHtml } from '../../core.ts';
 import {
   amountIn,
   dayOr,
@@ -154,7 +155,7 @@ const leftToday = ({ balance, opening = 0n }: Money, began: bigint): bigint => b
 
 function resultOf(account: Money, typed: bigint, currency: string) {
   const { balance, opening } = account;
-  const amount = (minor: bigint) => fmt.money(pageMoney().format(minor, currency), currency);
+  const amount = (minor: bigint) => minorMoney(minor, currency);
   if (opening !== undefined) {
     return [['Then your books count {amount} there today.', { amount: amount(leftToday(account, typed)) }]] as const;
   }

@@ -1,3 +1,4 @@
+import { wayOrCash } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
@@ -99,7 +100,7 @@ export async function moneyActionModal(
       question: ({ body }: AdjustmentRequest) => ({
         title: 'Confirm customer refund',
         message: [
-          REFUND_QUESTION[body.method === 'bank' ? 'bank' : 'cash'],
+          REFUND_QUESTION[wayOrCash(body.method)],
           { amount: `${currency} ${body.amount}`, name: party.name },
         ] as const,
         confirmText: 'Confirm refund',
@@ -209,7 +210,7 @@ function refundFields(kind: PartyKind, sources: readonly Choice[], instruction: 
     recordChoice('cash_account_id', kind === 'customers' ? 'Paid from' : 'Received into', open, {
       none: 'Choose the account…',
       isRequired: true,
-      saved: { id: usualSource(open, method === 'bank' ? 'bank' : 'cash')?.id },
+      saved: { id: usualSource(open, wayOrCash(method))?.id },
       textOf: (one) => accountChoice(one, open),
     }),
   )}

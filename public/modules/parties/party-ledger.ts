@@ -2,6 +2,7 @@ import { isUuid } from '../../../packages/shared/uuid.ts';
 import { actionButton, rowAction, rowActions, serveActions } from '../../components/actions.ts';
 import { leaveRecord } from '../../components/leave-record.ts';
 import { messageReviewMarkup, type Prepared, serveMessageReview } from '../../components/message-review.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Page, Place } from '../../components/page.ts';
 import { mayReadJournal } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -304,7 +305,7 @@ async function usePayment(
   const owner = { paymentId, partyId: party.id, currency, isSupplier: kind === 'suppliers' };
   const advance = readAdvance(await page.get(`/payments/${encodeURIComponent(paymentId)}/advance`), owner);
   const record = heldRecord(`payment-advance:${paymentId}`);
-  const amountOf = (minor: bigint) => fmt.money(pageMoney().format(minor, currency), currency);
+  const amountOf = (minor: bigint) => minorMoney(minor, currency);
   const seen = { owner, advance, record, payment: `${number} · ${party.name}`, amountOf };
   // What has no answer yet is only sent again.
   const isRelease = record.intent ? record.intent.path.endsWith('/release') : as === 'release';

@@ -1,5 +1,6 @@
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -26,7 +27,6 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { heldOn, lastDayOf } from '../../shared/held-terms.ts';
-import { pageMoney } from '../../shared/money.ts';
 import { BASES } from './payslips.ts';
 import { majorText, money } from './run-rows.ts';
 import { typedMinor } from './schedule.ts';
@@ -206,7 +206,7 @@ function partsOf(record: Fields): string {
 /** Nothing where nothing was agreed. */
 function amountOf(record: Fields, field: string, currency: unknown = record.currency): string {
   const minor = BigInt(String(record[field] ?? 0));
-  return minor === 0n ? '' : fmt.money(pageMoney().format(minor, String(currency)), String(currency));
+  return minor === 0n ? '' : minorMoney(minor, String(currency));
 }
 
 const CHOICES = [

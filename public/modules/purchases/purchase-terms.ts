@@ -1,9 +1,9 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import { say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
-import { fmt } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
@@ -11,7 +11,6 @@ import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { otherPriceMode, otherTaxRate } from '../../services/purchase-values.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { quoteReceipt } from '../../services/stock/stock-receipt.ts';
-import { pageMoney } from '../../shared/money.ts';
 import { isWork, lineTotal, type PurchaseLine, purchaseAmount } from './purchase-line.ts';
 import { reviewPhrases, type SupplierTaxes } from './supplier-tax.ts';
 
@@ -104,7 +103,7 @@ export function billTotal(lines: readonly PurchaseLine[], currency: string, type
     priceMode: typed('price_mode') === 'inclusive' ? 'inclusive' : 'exclusive',
     rule: undefined,
   });
-  return fmt.money(pageMoney().format(owed, currency, day), currency, day);
+  return minorMoney(owed, currency, day);
 }
 
 /** Only work has an account of its own. */

@@ -1,5 +1,6 @@
 import { actionButton } from '../../components/actions.ts';
 import { recordChoice } from '../../components/choices.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -70,7 +71,9 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     drawLines() {
       const choices = matchable.lines.map(({ id, line_date, text, remaining, status }) => ({
         id,
-        name: [fmt.date(line_date), text, moneyText(remaining, bank.currency), say(status)].filter(Boolean).join(' · '),
+        name: [fmt.date(line_date), text, minorMoney(remaining, bank.currency), say(status)]
+          .filter(Boolean)
+          .join(' · '),
       }));
       const options = { none: 'Select a statement line', isRequired: true };
       part(form, '[data-line]').innerHTML = recordChoice('line', 'Statement line', choices, options);
@@ -79,7 +82,7 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     drawPostings(none = 'Choose an entry of your books') {
       const choices = matchable.postings.map(({ id, entry_date, text, remaining }) => ({
         id,
-        name: [fmt.date(entry_date), text || say('JE Entry'), moneyText(remaining, bank.currency)].join(' · '),
+        name: [fmt.date(entry_date), text || say('JE Entry'), minorMoney(remaining, bank.currency)].join(' · '),
       }));
       const options = { none, isRequired: true };
       part(form, '[data-entry]').innerHTML = recordChoice('entry', 'Entry of your books', choices, options);
@@ -119,9 +122,6 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
 }
 
 const sizeOf = (minor: bigint) => (minor < 0n ? -minor : minor);
-
-export const moneyText = (minor: bigint, currency: string): string =>
-  fmt.money(pageMoney().format(minor, currency), currency);
 
 function typedMinor(typed: string, currency: string): bigint {
   const amount = decimalString(typed);

@@ -1,5 +1,6 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Place } from '../../components/page.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { sayNote } from '../../core/entry-note.ts';
@@ -9,7 +10,6 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isFilledText, isList, isText, must, recordOf } from '../../services/answers/answer-reading.ts';
 import type { BankAccount } from '../../services/bank-account-contract.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
-import { moneyText } from './match-form.ts';
 
 const LACKING = 'The entries before the first statement are unavailable';
 const word = must(isText, LACKING);
@@ -44,7 +44,7 @@ export const readOnTheirWay = async (page: Pick<Place, 'get'>, { id }: BankAccou
 
 /** Lets the person tick which cheques and deposits had not reached the bank when its first statement began, however many. */
 export function chooseOnTheirWay(page: Place, bank: BankAccount, open: OpenAtFirst, saved: () => unknown): void {
-  const money = (minor: bigint) => moneyText(minor, bank.currency);
+  const money = (minor: bigint) => minorMoney(minor, bank.currency);
   const ticked = (form: HTMLFormElement) =>
     [...form.querySelectorAll<HTMLInputElement>('[name="entry_ids"]:checked')].map(({ value }) => value);
   const leftOf = (ids: readonly string[]) =>

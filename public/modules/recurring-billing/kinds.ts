@@ -1,6 +1,6 @@
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import type { ScheduleState } from '../../components/schedule-state.ts';
-import { fmt } from '../../core/fmt.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { taxRatePercent } from '../../services/pos-cart-values.ts';
@@ -10,7 +10,6 @@ import {
   type RecurringLine,
   type RecurringSchedule,
 } from '../../services/recurring-billing-values.ts';
-import { pageMoney } from '../../shared/money.ts';
 import { FREQUENCIES, smallFrequency } from '../../shared/recurrence.ts';
 import { priceLines, taxRateOn } from '../trade/trade-line.ts';
 
@@ -77,9 +76,7 @@ export function usualTax({ taxCodes }: KindNames, rates: Rows<TaxRateRow>, day: 
 export function comesTo(lines: readonly RecurringLine[], currency: string, day: string): Phrase {
   const money = (text: string) => moneyString(text, { currency });
   const { taxMinor, totalMinor } = priceLines(lines, { currency, day, money });
-  const [total, tax] = [totalMinor, taxMinor].map((minor) =>
-    fmt.money(pageMoney().format(minor, currency, day), currency, day),
-  );
+  const [total, tax] = [totalMinor, taxMinor].map((minor) => minorMoney(minor, currency, day));
   return taxMinor === 0n
     ? ['Each comes to {total}', { total: String(total) }]
     : ['Each comes to {total}, with {tax} tax in it', { total: String(total), tax: String(tax) }];

@@ -1,4 +1,4 @@
-import { WAY_CHOICES } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { WAY_CHOICES, wayOrCash } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
@@ -103,7 +103,7 @@ export async function paymentFields(
       return {
         sale_date,
         ...terms,
-        payment_method: typed.get('payment_method') === 'bank' ? 'bank' : 'cash',
+        payment_method: wayOrCash(typed.get('payment_method')),
         tendered: checked('tendered', () => moneyString(typed.get('tendered'), { currency })),
       } as const;
     },

@@ -1,5 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { wayOrCash } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 
@@ -35,7 +36,7 @@ function moneyAccounts(which: 'a.active = 1' | 'a.active = 0'): CashSource[] {
     id: String(id),
     code: String(code),
     name: String(name),
-    moneyKind: kind === 'bank' ? 'bank' : 'cash',
+    moneyKind: wayOrCash(kind),
     isUsual: usual.includes(String(id)),
   }));
 }

@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { calculatePurchaseLine, type PriceMode } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import type { PurchaseTaxRule } from '../../../packages/database/offline/purchase-tax-rules.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
@@ -29,8 +30,6 @@ export function quoteReceipt({ goods, ratePpm, priceMode, rule }: ReceiptTerms):
   return { stockValue, tax: taxMinor, owed: totalMinor };
 }
 
-const ONE = 10_000n;
-
 /**
  * Stock and average unit cost of an item after goods came in. Quantities in ten-thousandths, costs in minor units. Fails when
  * what it had before can't be read.
@@ -44,7 +43,7 @@ export function afterReceipt(
   const stock = before + received.quantity;
   if (stock <= 0n) return { stock, unitCost: unitCost() };
   // What was sold before it came has no cost of its own to be averaged.
-  if (before <= 0n) return { stock, unitCost: divRound(received.cost * ONE, received.quantity) };
-  const held = divRound(before * unitCost(), ONE);
-  return { stock, unitCost: divRound((held + received.cost) * ONE, stock) };
+  if (before <= 0n) return { stock, unitCost: divRound(received.cost * QTY_SCALE, received.quantity) };
+  const held = divRound(before * unitCost(), QTY_SCALE);
+  return { stock, unitCost: divRound((held + received.cost) * QTY_SCALE, stock) };
 }

@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../../packages/accounting-core/calculators/exact-units.ts';
 import { priceWithoutTax } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
 import { writeShortDecimal } from '../../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
@@ -37,7 +38,6 @@ interface CounterPolicy {
 
 const START: CounterPolicy = { maxDiscountBps: 1_000, allowBelowCost: false };
 const WHOLE_BPS = 10_000;
-const ONE_THING = 10_000n;
 
 export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
   const { S, COUNTER_STATE: bill, platform } = shell;
@@ -91,7 +91,7 @@ export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
       const { ppm, mode } = shell.taxOf(item);
       const rule = { taxRatePpm: BigInt(ppm ?? 0), priceMode: mode ?? undefined };
       if (priceWithoutTax(BigInt(price), rule) < unitCost) below ??= item.n;
-      cost += (BigInt(unitCost) * quantity) / ONE_THING;
+      cost += (BigInt(unitCost) * quantity) / QTY_SCALE;
     }
     return { cost, below };
   }

@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../../packages/accounting-core/calculators/exact-units.ts';
 import { divRound } from '../../../../packages/shared/decimal.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
@@ -16,7 +17,6 @@ interface Unvalued {
   readonly value: string;
 }
 
-const ONE = 10_000n;
 const LEAD = {
   one: '{count} item has stock but no cost. Write what one cost you, or all of it: the other is worked out. Write what you PAID, not the selling price.',
   many: '{count} items have stock but no cost. Write what one cost you, or all of it: the other is worked out. Write what you PAID, not the selling price.',
@@ -102,7 +102,7 @@ export function installItemValuation(shell: Shell): object {
     init() {
       for (const { quantity, cost, value } of unvalued) {
         const toValue = (minor: bigint) => shell.extendMinor(quantity, minor);
-        const toCost = (minor: bigint) => divRound(minor * ONE, quantity);
+        const toCost = (minor: bigint) => divRound(minor * QTY_SCALE, quantity);
         box(cost)?.addEventListener('input', () => derive(cost, value, toValue));
         box(value)?.addEventListener('input', () => derive(value, cost, toCost));
       }

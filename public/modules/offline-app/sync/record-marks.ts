@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../../packages/accounting-core/calculators/exact-units.ts';
 import { divRound } from '../../../../packages/shared/decimal.ts';
 import type { BookPayment, Party, SyncMarks } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -41,7 +42,6 @@ const PAY_METHOD: ReadonlyMap<string, PaymentMethod> = new Map([
 ]);
 
 const PERCENT = /^(-?)(\d+)(?:\.(\d+))?$/;
-const ONE_THING = 10_000n;
 
 export function installRecordMarks(shell: Shell): RecordMarkFunctions {
   const { D } = shell;
@@ -90,7 +90,7 @@ export function installRecordMarks(shell: Shell): RecordMarkFunctions {
 
     wireMethod: (mode) => PAY_METHOD.get((mode || 'cash').trim().toLowerCase()) ?? 'other',
     importMoneyText: (minor) => shell.majorOf(minor),
-    extendMinor: (scaled, unitMinor) => divRound(scaled * unitMinor, ONE_THING),
+    extendMinor: (scaled, unitMinor) => divRound(scaled * unitMinor, QTY_SCALE),
   };
 }
 
