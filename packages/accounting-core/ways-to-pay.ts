@@ -8,6 +8,11 @@ export const WAYS_TO_PAY = Object.keys(MONEY_HEADS) as readonly WayToPay[];
 
 export const isWayToPay = (value: unknown): value is WayToPay => WAYS_TO_PAY.some((way) => way === value);
 
+/** How a payment of the shell is sent: by some further words, too, which the server takes for the bank. */
+const SENT_WAYS = [...WAYS_TO_PAY, 'cheque', 'card', 'mobile', 'other'] as const;
+export type SentWay = (typeof SENT_WAYS)[number];
+export const sentWay = (word: string): SentWay => SENT_WAYS.find((way) => way === word) ?? 'other';
+
 /** Where nobody has said how, it was cash. */
 export const wayOrCash = (value: unknown): WayToPay => (isWayToPay(value) ? value : 'cash');
 

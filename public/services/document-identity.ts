@@ -1,3 +1,4 @@
+import type { SentWay } from '../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { isUuid, randomUuidv7 } from '../../packages/shared/uuid.ts';
 import { ApiError } from '../shared/api-error.ts';
@@ -64,15 +65,9 @@ const CREATE_PATHS = [
 
 const PARENT_PATH = /\/(?:invoices|bills|sales)\/([^/]+)\/(?:payment|pay)\/?$/;
 
-const PAYMENT_METHOD_ALIASES = new Map([
-  ['cash', 'cash'],
-  ['card', 'card'],
-  ['bank', 'bank'],
-  ['cheque', 'cheque'],
+const PAYMENT_METHOD_ALIASES: ReadonlyMap<string, SentWay> = new Map([
   ['check', 'cheque'],
-  ['mobile', 'mobile'],
   ['mobile wallet', 'mobile'],
-  ['other', 'other'],
   ['credit', 'other'],
 ]);
 

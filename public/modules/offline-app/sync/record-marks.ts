@@ -1,4 +1,5 @@
 import { QTY_SCALE } from '../../../../packages/accounting-core/calculators/exact-units.ts';
+import { type SentWay, sentWay } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { divRound } from '../../../../packages/shared/decimal.ts';
 import type { BookPayment, Party, SyncMarks } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -16,7 +17,7 @@ export interface RecordMarkFunctions {
   editRecord<Edited extends SyncMarks>(record: Edited, edit: Partial<Edited>): boolean;
   /** Parts per million of a percentage; null when it can't be read, never 0 then. */
   ratePpm(percent: unknown): number | null;
-  wireMethod(mode: string | undefined): PaymentMethod;
+  wireMethod(mode: string | undefined): SentWay;
   /** Minor units as plain decimal text of the business's currency. */
   importMoneyText(minor: bigint | number): string;
   /** A quantity (times 10,000) at a unit price, rounded half away from zero. */
@@ -27,18 +28,11 @@ declare module '../context.ts' {
   interface ShellFunctions extends RecordMarkFunctions {}
 }
 
-type PaymentMethod = 'cash' | 'bank' | 'cheque' | 'card' | 'mobile' | 'other';
-
-/** How the forms call a way of paying, and how the server does. */
-const PAY_METHOD: ReadonlyMap<string, PaymentMethod> = new Map([
-  ['cash', 'cash'],
+/** Ways of paying that forms call otherwise than the server. */
+const PAY_METHOD: ReadonlyMap<string, SentWay> = new Map([
   ['bank transfer', 'bank'],
-  ['bank', 'bank'],
-  ['cheque', 'cheque'],
   ['cheq', 'cheque'],
-  ['card', 'card'],
   ['online', 'mobile'],
-  ['mobile', 'mobile'],
 ]);
 
 const PERCENT = /^(-?)(\d+)(?:\.(\d+))?$/;
@@ -88,7 +82,10 @@ export function installRecordMarks(shell: Shell): RecordMarkFunctions {
       return whole === undefined ? null : Number(sign + whole + decimals.slice(0, 4).padEnd(4, '0'));
     },
 
-    wireMethod: (mode) => PAY_METHOD.get((mode || 'cash').trim().toLowerCase()) ?? 'other',
+    wireMethod(mode) {
+      const word = (mode || 'cash').trim().toLowerCase();
+      return PAY_METHOD.get(word) ?? sentWay(word);
+    },
     importMoneyText: (minor) => shell.majorOf(minor),
     extendMinor: (scaled, unitMinor) => divRound(scaled * unitMinor, QTY_SCALE),
   };
