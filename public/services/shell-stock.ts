@@ -267,12 +267,12 @@ function rowMarkup(
     minor === undefined ? NO_FIGURE : groupThousands(money.format(minor, currency));
   return html`<tr>
     <td class="named"><button type="button" class="link" data-edit="item" data-code="${code}" aria-label="${say(['Edit {name}', { name }])}"><b><bdi data-no-i18n>${name}</bdi></b></button></td>
-    <td>${categoryMarkup(category || undefined, categories)}</td>
+    <td class="nowrap">${categoryMarkup(category || undefined, categories)}</td>
     <td class="num sum${isLow ? ' low' : ''}">${onHand}</td>
     <td class="num">${amount(unitCost?.())}</td>
     <td class="num" data-side="${say('Value')}">${amount(value)}</td>
     <td>${layers}</td>
-    <td>${inMarkup(method)}</td>
+    <td class="nowrap">${inMarkup(method)}</td>
   </tr>`;
 }
 

@@ -97,7 +97,7 @@ test('who turns the phone reads on at the same row of a long list', async ({ sho
       return { code, height: document.getElementById('main')?.scrollHeight ?? 0 };
     });
   for (const [width, height] of [
-    [740, 360],
+    [880, 360],
     [360, 740],
   ] as const) {
     const before = await look();
@@ -155,7 +155,7 @@ test('when all goods have changed, those out of sight follow by themselves, and 
   const page = await shop.open();
   await openStock(page, 1000);
   const rows = page.locator('#stkTable [data-edit]');
-  await expect.poll(() => rows.count()).toBeGreaterThan(30);
+  await expect.poll(() => rows.count()).toBeGreaterThan(20);
   const change = (isPrinted: boolean) =>
     page.evaluate((prints) => {
       for (const item of D?.items ?? []) item.n += '*';

@@ -35,7 +35,6 @@ const table = recordTable<Challan>('Delivery Challans', [
   { title: 'Status', cell: challanBadge },
   {
     title: 'Actions',
-    isCode: true,
     cell: ({ status }) => {
       const terms = { posts: '/delivery-challans/:id/reverse' } as const;
       return rowActions(

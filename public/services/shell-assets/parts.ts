@@ -118,10 +118,13 @@ export const table = (id: string, ...columns: Column[]) =>
  * The same for records, as pages that work with the server list them: see `recordTable`. In its rows the cell that names the record
  * has the class `named`, and what it comes to `sum`: a phone shows those two first.
  */
-export const register = (id: string, ...columns: Column[]) =>
-  card(
-    `<div class="table-wrap" data-columns="${columns.length}">${tableMarkup('table mobile-report-table', id, columns)}</div>`,
-  );
+export function register(id: string, ...columns: Column[]) {
+  const figures = columns.filter((column) => typeof column !== 'string');
+  // Texts wrap, and amounts don't: several of them take the place of one column more.
+  const room = columns.length + Number(figures.length > 2);
+  const rows = tableMarkup('table mobile-report-table', id, columns);
+  return card(`<div class="table-wrap" data-columns="${room}">${rows}</div>`);
+}
 
 const tableMarkup = (kind: string, id: string, columns: readonly Column[]) =>
   `<table class="${kind}" id="${id}">
