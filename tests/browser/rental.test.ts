@@ -31,6 +31,13 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   await press('New rental agreement');
   await dialog.getByLabel('Agreement title').fill('Wedding');
   expect(await dialog.getByLabel('Rental asset').locator(':checked').textContent()).toBe('GEN-7');
+  // The customer wants another one, which nobody has written down: the agreement stays as it is.
+  await press('Add rental asset');
+  await dialog.getByLabel('Rental asset identity').fill('GEN-8');
+  await dialog.getByLabel('Asset description').fill('5 kVA');
+  await confirm();
+  expect(await dialog.getByLabel('Agreement title').inputValue()).toBe('Wedding');
+  await expect.poll(() => dialog.getByLabel('Rental asset').locator(':checked').textContent()).toBe('GEN-8');
   await dialog.getByLabel('Customer', { exact: true }).selectOption({ label: 'Bilal' });
   await dialog.getByLabel('Rental service').selectOption({ label: 'Generator hire' });
   await press('Check selected availability');
