@@ -36,66 +36,69 @@ test('a page comes from the side where it lies, and tabs only fade', async ({ sh
 
 test('a closing sheet is out of reach, and leaves at once when its business does', async ({ shop }) => {
   const page = await openPhone(shop);
-  const seen = await page.evaluate(async () => {
-    const sheet = document.createElement('div');
-    sheet.className = 'sheetwrap';
-    sheet.innerHTML = '<div class="sheetbg"></div><div class="sheet"><button>One</button></div>';
-    document.querySelector('#zarlenRoot')?.append(sheet);
-    const panel = sheet.querySelector('.sheet');
-    const motions = () => panel?.getAnimations() ?? [];
-    /** The page's observers have run; no frame has been drawn. */
-    const turn = async (isOpen: boolean) => {
-      sheet.classList.toggle('on', isOpen);
-      await new Promise((done) => setTimeout(done));
-    };
-    const state = () => ({
-      moves: motions().length,
-      isShown: getComputedStyle(sheet).display !== 'none',
-      inert: sheet.getAttribute('inert'),
-      hidden: sheet.getAttribute('aria-hidden'),
+  const play = () =>
+    page.evaluate(async () => {
+      const sheet = document.createElement('div');
+      sheet.className = 'sheetwrap';
+      sheet.innerHTML = '<div class="sheetbg"></div><div class="sheet"><button>One</button></div>';
+      document.querySelector('#zarlenRoot')?.append(sheet);
+      const panel = sheet.querySelector('.sheet');
+      const motions = () => panel?.getAnimations() ?? [];
+      /** The page's observers have run; no frame has been drawn. */
+      const turn = async (isOpen: boolean) => {
+        sheet.classList.toggle('on', isOpen);
+        await new Promise((done) => setTimeout(done));
+      };
+      const state = () => ({
+        moves: motions().length,
+        isShown: getComputedStyle(sheet).display !== 'none',
+        inert: sheet.getAttribute('inert'),
+        hidden: sheet.getAttribute('aria-hidden'),
+      });
+      const end = async () => {
+        for (const motion of sheet.getAnimations({ subtree: true })) motion.finish();
+        await new Promise((done) => setTimeout(done));
+      };
+
+      await turn(true);
+      const opening = state();
+      for (const motion of motions()) {
+        motion.pause();
+        motion.currentTime = 0;
+      }
+      await turn(false);
+      const effect = motions()[0]?.effect;
+      const startsAt = effect instanceof KeyframeEffect ? effect.getKeyframes()[0]?.transform : undefined;
+      const closing = state();
+      await turn(true);
+      const reopened = state();
+      await end();
+      await turn(false);
+      await end();
+      const closed = state();
+
+      await turn(true);
+      await end();
+      await turn(false);
+      sheet.setAttribute('inert', 'other-dialog');
+      await end();
+      const blockedByOther = sheet.getAttribute('inert');
+      sheet.removeAttribute('inert');
+
+      await turn(true);
+      dispatchEvent(new Event('zarlen:route-change'));
+      await turn(false);
+      const afterBoundary = state();
+      await turn(true);
+      await end();
+      await turn(false);
+      const nextTime = state().moves;
+      sheet.remove();
+      return { opening, startsAt, closing, reopened, closed, blockedByOther, afterBoundary, nextTime };
     });
-    const end = async () => {
-      for (const motion of sheet.getAnimations({ subtree: true })) motion.finish();
-      await new Promise((done) => setTimeout(done));
-    };
-
-    await turn(true);
-    const opening = state();
-    for (const motion of motions()) {
-      motion.pause();
-      motion.currentTime = 0;
-    }
-    await turn(false);
-    const effect = motions()[0]?.effect;
-    const startsAt = effect instanceof KeyframeEffect ? effect.getKeyframes()[0]?.transform : undefined;
-    const closing = state();
-    await turn(true);
-    const reopened = state();
-    await end();
-    await turn(false);
-    await end();
-    const closed = state();
-
-    await turn(true);
-    await end();
-    await turn(false);
-    sheet.setAttribute('inert', 'other-dialog');
-    await end();
-    const blockedByOther = sheet.getAttribute('inert');
-    sheet.removeAttribute('inert');
-
-    await turn(true);
-    dispatchEvent(new Event('zarlen:route-change'));
-    await turn(false);
-    const afterBoundary = state();
-    await turn(true);
-    await end();
-    await turn(false);
-    const nextTime = state().moves;
-    return { opening, startsAt, closing, reopened, closed, blockedByOther, afterBoundary, nextTime };
-  });
   const free = { inert: null, hidden: null };
-  expect(seen).toEqual({
+  // What the page still learns at its start ends every motion.
+  await expect.poll(play).toEqual({
     opening: { moves: 1, isShown: true, ...free },
     startsAt: 'translateY(100%)',
     closing: { moves: 1, isShown: true, inert: '', hidden: 'true' },

@@ -31,12 +31,14 @@ export async function choose(page: Page, label: string, choice: string): Promise
 
 /** Waits for a message. It may have gone again, or another one stands in its place. */
 export async function told(page: Page, text: string): Promise<void> {
-  await page.waitForFunction((wanted) => {
+  const isTold = (wanted: string) => {
     const messages = (globalThis as WithMessages).messages ?? [];
     const at = messages.findIndex((message) => message.includes(wanted));
     if (at >= 0) messages.splice(0, at + 1);
     return at >= 0;
-  }, text);
+  };
+  // A list of 2,000 goods takes a busy machine longer than anything else.
+  await page.waitForFunction(isTold, text, { timeout: 90_000 });
 }
 
 interface WithMessages {
