@@ -48,8 +48,10 @@ interface Clerk {
 }
 
 const GB = 1024 ** 3;
+/** The machine's, or less where the system gives this server no more. */
+const MEMORY = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY);
 /** How many clerks there may be for what is short, and how many more for what takes long. */
-const SHORT = Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2), Math.floor(totalmem() / GB)));
+const SHORT = Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2), Math.round(MEMORY / GB) - 1));
 const LONG = Math.max(1, Math.floor(SHORT / 2));
 const MOST = SHORT + LONG;
 /** So many are there before somebody waits: on a small machine one has to do. */
@@ -72,7 +74,7 @@ const LONGEST_MS = 30 * 60_000;
 const BRIEF_MS = 4000;
 /** When all clerks take longer than this and somebody waits, one of them gives way. */
 const GIVES_WAY_MS = 5000;
-const MOST_MEMORY = Math.min(1.5 * GB, totalmem() / 3);
+const MOST_MEMORY = Math.min(1.5 * GB, MEMORY / 3);
 const LOOK_MS = 50;
 /** A clerk that isn't needed for so long gives its memory back. */
 const UNUSED_MS = 10 * 60_000;
@@ -163,8 +165,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     // A crowd that signs in takes no place of these.
     if (isKnown && all((one) => isLong(one) && !isStranger(one.order as Order)).length >= LONG) return false;
     // The last who is free is left for what is short, and to those who are signed in and have asked for little.
-    const isMuch = isKnown || isStranger(order) || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
-    return !isMuch || free >= READY;
+    const isMuch = isKnown || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
+    return free >= (isMuch ? 2 : isStranger(order) ? READY : 1);
   };
   const fits = (order: Order) => fitsWith(order, all(isFree).length);
   const needsOneMore = (order: Order) => now() - order.since > LATE_MS && fitsWith(order, all(isFree).length + 1);
