@@ -76,7 +76,7 @@ const LATEST = 20;
 /** By the status in small letters. What isn't here is shown as it came. */
 const STATES: Readonly<Record<string, readonly [word: Phrase, colour: string]>> = {
   posted: ['Posted', 'usual'],
-  open: ['Open', ''],
+  open: ['Open', 'is-open'],
   void: ['Reversed', 'p3'],
   overdue: ['Overdue', 'p3'],
   'due soon': ['Due soon', 'p2'],
