@@ -179,7 +179,7 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   const page = await openDevice(shop, { width: 1280 });
   // What the server says is owed there must not be told again once the payment is saved.
   await openByMenu(page, 'payables');
-  await page.getByText('As of ').waitFor();
+  await page.getByText('As of ').waitFor({ state: 'attached' });
   await openForm(page, 'pay', 'Ravi Mills');
   await page.fill('#form-amount', '500');
   // The account follows the mode, and the other way round.
