@@ -390,7 +390,7 @@ test('a pack is no kilo, and a dozen no piece: where a quantity may be either, i
   const owner = await server.signUp();
   const prices = { purchase_price: '60', selling_price: '100', min_stock: '0' };
   const opening = { opening_qty: '200', opening_date: '2026-03-01' };
-  const names = ['Atta 20kg', 'Ghee 1 kg', 'Eggs, one dozen', 'Pens 10 pcs', 'Soap'];
+  const names = ['Atta 20kg', 'Ghee 1 kg', 'Eggs, one dozen', 'Pens 10 pcs', 'Soap', 'Pepsi 1.5L'];
   const goods = names.map((name) => ({ name, ...prices, ...opening }));
   const buns = { name: 'Buns', unit: 'dozen', ...prices, ...opening };
   await owner.post('/products/bulk-import', { products: [...goods, buns] });
@@ -411,6 +411,8 @@ test('a pack is no kilo, and a dozen no piece: where a quantity may be either, i
     ['sold 2 pens cash', '2'],
     ['sold 2 dozen soap cash', 'what the product is counted in'],
     ['sold 5 soap cash', '5'],
+    ['sold 3 bottles pepsi cash', '3'],
+    ['sold 3 litre pepsi cash', 'pack of its own size'],
   ] as const) {
     const { command } = await owner.post('/ai-entry/commands', { text });
     const { draft, requirements } = await prepare(owner, command);

@@ -1,4 +1,5 @@
 import { ownWords } from './currency-words.ts';
+import { MONTH } from './days.ts';
 import { BEFORE, BEHIND, JOINS, SILENT, VERBS } from './grammar-words.ts';
 import { isKnownParty, UNIT_WORDS } from './words.ts';
 import { HOUR } from './worked-time.ts';
@@ -12,13 +13,17 @@ export function countsThings(text: string, amount: string, currency: string): bo
   const at = words.findIndex((word) => word.replaceAll(',', '') === amount);
   const [before = '', next = ''] = [words[at - 1], words[at + 1]];
   const money = new RegExp(String.raw`^(?:${ownWords(currency)}|rs|rupay)\.?$`);
-  if (at < 0 || money.test(before) || money.test(next)) return false;
+  // "3 pao" is "0.75 kg" by now.
+  if (at < 0) return !text.includes(amount) && new RegExp(`\\d (?:${UNIT_WORDS})(?: |$)`).test(text);
+  if (money.test(before) || money.test(next)) return false;
   const value = Number(amount);
+  if (YEAR.test(amount) && !isKnownParty(before) && !(before ? isActing(before) : next !== 'ka')) return true;
   if (MEASURE.test(next) || /^(?:no|number|#)\.?$/.test(before)) return true;
   if (value >= MANY) return false;
   const end = words.findIndex((word, place) => place > at && isLittle(word));
   const named = words.slice(at + 1, end < 0 ? undefined : end);
   const last = named.at(-1) ?? '';
+  if (named.length > 1 && ORDERED.test(last)) return true;
   if (PLACE.test(before) || [before, next, last].some((word) => COUNTABLE.test(word))) return true;
   if (value >= FEW || named.length === 0 || isKnownParty(next)) return false;
   // Nothing costs a few rupees. In other money "12 parking" is a price, and "12 tickets" isn't.
@@ -27,17 +32,37 @@ export function countsThings(text: string, amount: string, currency: string): bo
 
 /** Less than this is hardly a sum of rupees. */
 const FEW = 20;
-/** More than this is money, even before "workers" or "months". */
-const MANY = 100;
-const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|pairs?|gallons?|units?)$`);
+/** From here on it is money, even before "workers" or "months". */
+const MANY = 1000;
+/** "Rent for march 2026". A round number is a sum. */
+const YEAR = /^20[23][1-9]$/;
+const isActing = (word: string): boolean => VERBS.has(word) || BEHIND.has(word);
+const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|pairs?|gallons?|units?|kms?|percent)$`);
 const COUNTABLE = new RegExp(
-  `^(?:${HOUR}|days?|weeks?|months?|years?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$`,
+  `^(?:${HOUR}|days?|weeks?|months?|years?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cheques|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$`,
 );
+/** "50 samose mangwaye" */
+const ORDERED = /^(?:mang|chh?ap)[vw]a+y[aei]$/;
 /** A number behind one of these is its name. */
 const PLACE = /^(?:shop|dukaa?n|دکان|room|kamr[aey]+|کمرہ|flat|plot|house|floor|unit|qist|قسط|install?ment)$/;
 /** English says these in the plural without counting them. */
 const IN_PLURAL =
   /^(?:wages|salaries|groceries|snacks|fees|charges|expenses|utilities|repairs|supplies|refreshments|sweets|medicines|rates)$/;
+
+/**
+ * "Paid 40000 for 2 months rent" and "rent for march 2026 40000" say for which time, too. Without another number, the text stays:
+ * then the sum is missing. Neither is anything left out of "2 months at 20000 each".
+ */
+export function withoutSpan(text: string): string {
+  const rest = text.replace(SPAN, ' ').replace(/\s+/g, ' ').trim();
+  return /\d/.test(rest) && !RATE.test(rest) ? rest : text;
+}
+const RATE =
+  /(?:^|\s)(?:at|@|each|per|fi|har|monthly|daily|weekly|months?|mah[ai]n[ae]|din|day|wal[aei]y?|hisaa?b)(?=$|[\s,])|@/;
+const SPAN = new RegExp(
+  `(?<=^|\\s)(?:(?:for|of) )?(?:\\d{1,2} (?:din|dino|dinon|days?|weeks?|months?|years?|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|ماہ|دن|ہفتے|مہینے|سال)|${MONTH.replace('(', '(?:')} 20[23]\\d)(?: (?:ka|ki|ke|of|کا|کی|کے))?(?=$|[\\s,])(?! (?:ago|back|later|pehle|baad|پہلے|بعد))`,
+  'g',
+);
 
 const LITTLE: readonly { has(word: string): boolean }[] = [
   ...[BEFORE, BEHIND, VERBS, JOINS, SILENT],

@@ -162,6 +162,7 @@ const FOR_THEM = `(?:^| )(?:ko|${THEIRS}) .*`;
 const FOLDS = [
   ...SCRIPT,
   ...([
+    ['[uo]d+h?a+r[iey]*|ادھاری|(?<!k[aei]y? |ap[nm][aei]y? )khat[ae]y? (?:par|pe)', 'udhaar'],
     // Whoever writes down 500 for somebody has given them goods for it.
     [`(?<=${FOR_THEM}\\d (?:rs |rupay )?)${WRITTEN}`, 'ka maal udhaar diye'],
     [`(?<=${FOR_THEM})${WRITTEN}`, 'udhaar diye'],

@@ -79,7 +79,7 @@ const CHANGED = new RegExp(
 const MORE =
   /[,;]|(?<=^|\s)(?:with|opening|balance|owes?|limit|email|(?:and|aur) (?:add|create|new|naya|customer|supplier|vendor))(?=$|\s)/;
 const isMore = (name: string): boolean =>
-  MORE.test(name) || (/(?<=\s)\d/.test(name) && name.split(' ').some((word) => VERBS.has(word)));
+  MORE.test(name) || (/\d/.test(name) && name.split(' ').some((word) => VERBS.has(word) || word === 'degaya'));
 
 function readParty({ original, text }: Sentence): Answer {
   const plain = text.replace(PHONE, '');
@@ -89,7 +89,7 @@ function readParty({ original, text }: Sentence): Answer {
   const { who = '', name = '', how = '' } = added ?? changed ?? {};
   // "Add Bilal phone 0300 …" leaves open what he is.
   if (!who) return phone && /^(?:please )?(?:add|create|new|nay[ai]|update|change|save)\b/.test(text) ? ASK_NAME : null;
-  if (!name.trim()) return ASK_NAME;
+  if (!/\p{L}/u.test(name)) return ASK_NAME;
   // "Add customer Ali and received 500 from Ali" says two things.
   if (isMore(name)) return ASK_ONE;
   const kind = /supplier|vendor/.test(who) ? 'supplier' : 'customer';

@@ -26,6 +26,10 @@ export function readQuestion(plain: string, original: string, today: string): Co
   const name = named?.replace(/^(?:my|our|the) /, '');
   // "Bilal ko register diye udhaar" tells what happened.
   if (name?.split(' ').some((word) => VERBS.has(word))) return null;
+  if (name && ASKED.test(name)) {
+    const type = /(?:^| )(?:owe|ko|den[aei]y?)(?: |$)/.test(text) ? 'supplier' : 'customer';
+    return { ...blankCommand('report.aging'), report: { type } };
+  }
   return name && !/^(?:my|the|all|our|total|sab|sara|mera|opening)$/.test(name)
     ? { ...blankCommand('report.ledger'), party_name: nameGiven(original, name) }
     : null;
@@ -101,12 +105,12 @@ const REPORTS: readonly Report[] = [
     /^(?:who|which customers?) (?:has|have|did)(?:n['’]?t| not)(?: yet)? (?:paid|pay)(?: (?:us|me|mein))?(?: yet)?$/,
     /^(?:sab ?se (?:zi?yaa?da|bar[ah]a?) )?(?:udh?a+r|baqaya|khata) (?:kis|kin) (?:ka|ki|ke)(?: (?:sab ?se )?zi?yaa?da)?(?: (?:hai|hain))?$/,
     /^kis(?: kis)? ?ne (?:abhi tak )?(?:paise |paisay |udh?a+r )?nahi (?:diye|diya|di)(?: hain?)?$/,
-    /^(?:kis )?kis ?se (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?len[aei]y?(?: (?:hai|hain))?$/,
+    /^(?:us |i )?(?:kis )?kis ?se (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?len[aei]y?(?: (?:hai|hain))?$/,
   ),
   ...owing(
     'supplier',
     /^(?:whom?|which suppliers?) do (?:i|we) owe(?: money)?(?: (?:the )?most)?$/,
-    /^(?:kis )?kis ?ko (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?den[aei]y?(?: (?:hai|hain))?$/,
+    /^(?:us |i )?(?:kis )?kis ?ko (?:kitne )?(?:(?:paise|paisay|udh?a+r) )?den[aei]y?(?: (?:hai|hain))?$/,
   ),
   aging('customer', 'receivables?|debtors?|customer aging|customer (?:dues|balances)|aging'),
   aging('supplier', 'payables?|supplier payables?|creditors?|supplier aging|supplier (?:dues|balances)'),
@@ -124,6 +128,9 @@ const PAGES: readonly (readonly [Operation, RegExp])[] = (
   const isNamed = String.raw`(?=.*(?<=^|\s)(?:${words})(?=$|\s))`;
   return [operation, new RegExp(isNamed + about(`${words}|list|all|many|check`).source)] as const;
 });
+
+/** "Kis se kitna lena hai" asks for the name itself. */
+const ASKED = /^(?:kis|kin|kaun|kon|kitn[aei]|whom?)(?: |$)/;
 
 const NAME = '(?<name>.+?)';
 const LEDGER = '(?:ledger|khaa?ta|outstanding|account|balance|hisaa?b|statement|udh?a+r|baqaya)';

@@ -5,7 +5,7 @@ import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
 import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { takenBy } from './bank-charge.ts';
-import { countsThings } from './counted-things.ts';
+import { countsThings, withoutSpan } from './counted-things.ts';
 import { namesOtherCurrency } from './currency-words.ts';
 import { folded } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
@@ -23,6 +23,7 @@ import { DRAWINGS, isForFamily, ownerMoney } from './owner-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
 import { withoutDay } from './some-day.ts';
+import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
 import { usualExpense, withFares } from './usual-expenses.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
@@ -35,15 +36,16 @@ import { significant, title, wordsOf } from './words.ts';
 export function readEntry(sentence: string, accounts: readonly SpokenAccount[] | null, currency: string): SpokenEntry {
   const chart = (accounts ?? []).filter(({ c, n }) => c && n);
   const { text, isOther } = withoutDay(plainSentence(sentence));
-  const spoken = spokenNumbers(text);
+  const heard = spokenNumbers(text);
+  const spoken = { ...heard, text: withoutSpan(heard.text) };
   const working = fromUrdu(withFares(activeVoice(spoken.text)), chart)
     .replace(/\s+/g, ' ')
     .trim();
   if (!working) return { kind: null, amount: null, problems: ['Say or type the entry first.'] };
 
   const { raw, amount } = readAmount(` ${working} `);
-  const told = folded(text);
-  const isCount = amount !== null && countsThings(told, amount, currency);
+  const told = withoutSpan(folded(text));
+  const isCount = amount !== null && (countsThings(told, amount, currency) || isOnlyGoods(sentence, told));
   const problems: Phrase[] = currencyProblems(spoken.text, currency);
   if (numbersIn(spoken.text).length > 1) problems.unshift(SEVERAL_NUMBERS);
   const isClear = problems.length === 0 && !isCount;
@@ -93,6 +95,15 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   return { ...head, ...(isOwn && movement.kind === 'payment' ? transfer(reading) : entryOf(reading)), problems };
 }
 
+/** "Sold 500 soap", "30 eggs toot gaye": how many there were doesn't say what they came to. */
+function isOnlyGoods(original: string, text: string): boolean {
+  const said = { original, text, today: '' };
+  const goods = readStock(said) ?? readTrade(said);
+  // "Put 50000 capital in cash" only looks like goods that go from one place to another.
+  if (!(goods instanceof Object) || goods.operation === 'inventory.transfer') return false;
+  return !goods.total && goods.lines.some(({ quantity }) => quantity);
+}
+
 /**
  * Asks the readers of instructions about sentences that would be mistaken here: money from or to a person, an expense (`cost`)
  * or something that isn't clear (`open`).
@@ -113,6 +124,8 @@ function toldIn(text: string, { sentence, rest, money, match }: Reading): Person
   // "Collected rent from Ali" is clear: the money came in.
   const payer = isReceipt ? nameAfter(rest, PAYER) : '';
   if (told === 'open' && payer) return null;
+  // Whoever got 500 on credit is no cost.
+  if (!told && /\budh?aa?r\b/.test(text)) return 'open';
   if (!told || told === 'open') return told;
   const { operation, party_name: person, total: amount, payment_method: way } = told;
   const tenant = comesFrom(text, told);

@@ -5,7 +5,7 @@ import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { withoutCountedMoney } from './counted-money.ts';
-import { countsThings } from './counted-things.ts';
+import { countsThings, withoutSpan } from './counted-things.ts';
 import { moneyWords, namesOtherCurrency } from './currency-words.ts';
 import { lacksYear, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
@@ -141,7 +141,13 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
 
 const readEvent = (whole: Sentence): Answer => {
   const sentence = { ...whole, text: documentsOf(whole.text).rest };
-  return readReturn(whole) ?? readOther(whole) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
+  return (
+    readReturn(whole) ??
+    readOther(whole) ??
+    readStock(sentence) ??
+    readTrade(sentence) ??
+    readMoney({ ...sentence, text: withoutSpan(sentence.text) })
+  );
 };
 
 /** "Bijli ka bill 8500" names no document: without that number no amount would be left. */

@@ -3,7 +3,7 @@ import { asGiven, type Clause, clauseOf, nameGiven, phrasesOf } from './clause.t
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { ASK_GOODS, GOODS, goodsIn } from './goods-lines.ts';
 import { VERBS, type Verb } from './grammar-words.ts';
-import { personNamed } from './person-movement.ts';
+import { personNamed, walletIn } from './person-movement.ts';
 import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
 import { isCost } from './word-order.ts';
 import { alone, isKnownParty, UNIT_WORDS } from './words.ts';
@@ -246,7 +246,10 @@ function settlementIn(text: string): { method: 'credit' | 'bank' | 'cash' | 'bot
   return { method: others.length > 0 ? 'both' : (found?.[0] ?? null), rest };
 }
 
-const [PAID, WAY] = ['received|paid|got|took|mile|diye', 'cash|naqd|naqad|bank(?: transfer)?|online|card|cheque'];
+const [PAID, WAY] = [
+  'received|paid|got|took|mile|diye|for',
+  'cash|naqd|naqad|bank(?: transfer)?|online|card|cheque|jazz ?cash|easy ?pa[iy]sa',
+];
 const AMOUNT_FIRST = `(?:(?:${PAID}) )?${FIGURE}(?: (?:${PAID}))? (?:in |by |through |via )?(${WAY})(?: (?:se|mein))?(?: (?:${PAID}))?`;
 const WAY_FIRST = `(?:(?:${PAID}) )?(?:in |by )?(${WAY}) ${FIGURE}(?: (?:${PAID}))?`;
 const REST_OWED = '(?:(?:and|aur) )?(?:the )?(?:rest|remaining|balance|baa?qi|باقی) (?:is )?(?:on )?(?:credit|udh?a+r)';
@@ -262,7 +265,7 @@ function paidInTwoWays(text: string): { payments: Command['payments'] | null; re
   const [amounts = [], ways = []] = [/^\d/, /^\D/].map((kind) => said.filter((words) => kind.test(words)));
   const payments = amounts.map((amount, at) => ({
     amount: amount.replaceAll(',', ''),
-    source_name: null,
+    source_name: walletIn(ways[at] ?? ''),
     method: methodOf(ways[at] ?? ''),
   }));
   return { payments, rest: text.replace(part, ' ').trim() };

@@ -28,7 +28,7 @@ export function usualExpense(words: string): { code: string; name: string } | un
 }
 
 const VEHICLE =
-  'gaa?ri|ric?ks?haw?|r[ai]ksh[aey]+|ch?ingchi|truck|taxi|bus|van|suzuki|رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس|سوزوکی';
+  'gaa?ri|ric?ks?haw?|r[ai]ksh[aey]+|ch?ingchi|truck|taxi|bus|van|suzuki|loader|رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس|سوزوکی|لوڈر';
 const RENT = 'kiraya|کرایہ';
 const FARES = [
   `(?:${VEHICLE})(?: (?:ka|ko|ki|کا|کو))?( (?:rs )?\\d\\S*)? (?:${RENT})`,

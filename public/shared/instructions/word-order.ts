@@ -88,7 +88,7 @@ const ROMAN_NAMES: Meanings = [
   ['kiraya|kiraaya', 'rent'],
   ['tankhwah|tankhuwah|tankha|tankhwa', 'salary'],
   ['bijli', 'electricity'],
-  ['chai', 'tea'],
+  ['chai|chaey?|chaye', 'tea'],
   ['khana', 'food'],
   ['marammat|murammat', 'repair'],
   ['tafreeh|tafrih', 'entertainment'],

@@ -28,7 +28,7 @@ export interface Counted {
 
 /** Units that nobody counts singly, whatever else a product is counted in. */
 const NEVER_ONE = new Set(['g', 'ml', 'carton', 'maund', 'ton', 'dozen']);
-const PACKS = new Set(['bag', 'carton', 'box', 'packet', 'bundle']);
+const PACKS = new Set(['bag', 'carton', 'box', 'packet', 'bundle', 'bottle', 'tin']);
 /** Goods of which a bag holds many kilos. */
 const LOOSE =
   /(?<![\p{L}])(?:sugar|cheeni|chini|flour|atta|aata|maida|rice|chawal|daa?l|lentils?|wheat|gandum|salt|namak|besan|چینی|آٹا|چاول|دال|نمک|میدہ)(?![\p{L}])/iu;

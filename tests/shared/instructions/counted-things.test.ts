@@ -35,6 +35,16 @@ deposited 2 cheques in bank
 withdrew 2 times from bank
 borrowed 2 bags from ali
 ghar ke liye 2 kilo cheeni li
+paid rent for march 2026
+paid tax 2025
+150 workers ko salary di
+365 days insurance paid
+30 chai mangwayi
+30 km petrol
+paid 2 months rent at 20000 each
+sold 500 soap cash
+sold 3 pao cheeni cash
+30 eggs toot gaye
 دو مہینے کا کرایہ دیا
 3 بجلی کے بل دیے
 10 لیٹر ڈیزل نقد
@@ -49,6 +59,11 @@ paid 1 electricity bill
 const SUMS = {
   PKR: `
 paid 5000 rent => 5000
+paid 40000 for 2 months rent => 40000
+2 mahine ka kiraya 40000 diya => 40000
+rent for march 2026 40000 paid cash => 40000
+bilal ne 2025 diye => 2025
+chai mangwayi 500 => 500
 5000 mahine ka kiraya diya => 5000
 500 mazdoor ko diye => 500
 paid 9000 electricity bills => 9000

@@ -563,6 +563,16 @@ kal wala kiraya 40000 kar do => ?
 delete petrol 500 => ?
 petrol 500 delete kar do => ?
 paid rent 45000 HBL => expense.create 45000 bank [rent]
+naya gahak 500 de gaya => ?
+add customer 500 => ?
+add customer 786 Traders => customer.create 786 Traders
+kisi customer ne 500 diye => ?
+koi 500 de gaya => ?
+Haji Karim ko 2 sugar odhar diye => sale.create Haji Karim credit [2 sugar]
+Haji Karim ko 2 sugar khate pe diye => sale.create Haji Karim credit [2 sugar]
+kis ka sab se zyada udhaar hai => report.aging type=customer
+mujhe kis ko kitna dena hai => report.aging type=supplier
+sold 3 sugar 100 cash 200 easypaisa => sale.create split 100cash+200bank [3 sugar]
 HBL bank charges 250 => bank.charge 250 bank
 `;
 
