@@ -111,8 +111,8 @@ CREATE TABLE IF NOT EXISTS local_schema_version (
   applied_at TEXT NOT NULL
 )`;
 
-// Nothing here reads some of the tables, such as `mrp_pegging` and `payroll_payment_batches`. They stay: stored books have them,
-// and the phone application relies on them.
+// Tables that nothing here uses are named at the head of their file. They stay: stored books have them, and the phone application
+// relies on them.
 
 /** The tables whose rows may have no tenant before their relationships are guarded. */
 const TENANT_TABLES = [

@@ -1,4 +1,7 @@
-/** Dimensions, tax codes with their dated rates, exchange rates, assets, accruals and the closing checklist. */
+/**
+ * Dimensions, tax codes with their dated rates, exchange rates, assets, accruals and the closing checklist.
+ * Nothing here uses `accrual_schedules` and `cash_flow_categories`: empty.
+ */
 export const controlTables = `
 CREATE TABLE IF NOT EXISTS accounting_dimensions (
   id TEXT PRIMARY KEY,

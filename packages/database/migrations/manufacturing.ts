@@ -1,4 +1,10 @@
-/** Bills of materials, production orders with their costs, and material planning. */
+/**
+ * Bills of materials, production orders with their costs, and material planning.
+ *
+ * Nothing here uses these, they lie empty: `module_features`, `mrp_demands`, `mrp_supply`, `mrp_pegging`,
+ * `work_center_calendar`, `work_center_capacity`, `production_operations`, `production_cost_allocations`,
+ * `production_quality_inspections` and `production_variance_detail`.
+ */
 export const manufacturingTables = `
 CREATE TABLE IF NOT EXISTS work_centers (
   id TEXT PRIMARY KEY,

@@ -1,4 +1,7 @@
-/** The queue of changes for the server, the pull position and what waits for a person's decision. */
+/**
+ * The queue of changes for the server, the pull position and what waits for a person's decision.
+ * Nothing here uses `device_info`: empty.
+ */
 export const SYNC_SCHEMA = `
 CREATE TABLE IF NOT EXISTS sync_outbox (
   op_id TEXT PRIMARY KEY,

@@ -1,4 +1,10 @@
-/** Employees, their pay, attendance and leave. */
+/**
+ * Employees, their pay, attendance and leave.
+ *
+ * Nothing here uses these, they lie empty: `payroll_periods`, `payroll_runs`, `payslips`, `payroll_run_approvals`,
+ * `payroll_payments`, `payroll_payment_batches`, `payroll_tax_rules`, `employee_loan_payments`, `employee_tax_profiles` and
+ * `leave_balances`. What is paid stands in `server_payroll_runs` and other tables of the server.
+ */
 export const payrollTables = `
 CREATE TABLE IF NOT EXISTS employees (
   id TEXT PRIMARY KEY,
