@@ -16,7 +16,7 @@ import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf } from '../services/answers/answer-reading.ts';
 import { unlessOff } from '../services/api/unless-off.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
-import { loadAllFromOfflineStore } from '../services/offline-store.ts';
+import { loadAllFromOfflineStore } from '../services/older/offline-store.ts';
 import { validators } from '../services/response-validators.ts';
 import { adjustModal } from './inventory/adjust-stock.ts';
 import { categoriesModal, readCategories } from './inventory/categories.ts';

@@ -7,7 +7,7 @@ import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { reachesServer } from '../api/network-manager.ts';
 import { keeping } from '../offline/offline-records.ts';
-import { getPendingSyncOperations, pullServerUpdates, syncPendingOperations } from '../offline-store.ts';
+import { getPendingSyncOperations, pullServerUpdates, syncPendingOperations } from '../older/offline-store.ts';
 import { showBadge } from './hosted-chrome.ts';
 import { hosted } from './hosted-frame.ts';
 
