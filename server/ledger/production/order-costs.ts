@@ -2,7 +2,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
-import { type Goods, take, totalOf } from '../stock/lived-through.ts';
+import { type Goods, take, totalOf } from '../stock/some-goods.ts';
 import { findBom, materialsFor } from './boms.ts';
 import { componentsOf, FINER } from './production-orders.ts';
 import { productionAccount } from './production-settings.ts';

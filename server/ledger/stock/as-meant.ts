@@ -1,5 +1,6 @@
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { noGoods, type Step, take } from './lived-through.ts';
+import type { Step } from './lived-through.ts';
+import { noGoods, take } from './some-goods.ts';
 
 /** The latest movements of a product, or all. */
 export function readSteps(book: SqliteLike, productId: string, many = -1): Step[] {

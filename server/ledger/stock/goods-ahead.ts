@@ -3,9 +3,9 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { isSettledInSteps } from './far-ahead.ts';
-import { costOfSome, type Goods, take, totalOf } from './lived-through.ts';
 import { needPatience } from './patience.ts';
 import { changeCost } from './repricing.ts';
+import { costOfSome, type Goods, take, totalOf } from './some-goods.ts';
 import { change, openLayers, partOf, type Shelf } from './stock-layers.ts';
 
 /** So many sales get their cost in one step, which takes some hundredths of a second. */

@@ -3,9 +3,11 @@ import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude } from '../../../packages/shared/decimal.ts';
 import { asMeant, readSteps } from './as-meant.ts';
 import { settleRest } from './goods-ahead.ts';
-import { costOfSome, type Goods, type Layer, type Lived, liveThrough, type Step, type Terms } from './lived-through.ts';
+import { type Lived, liveThrough, type Step, type Terms } from './lived-through.ts';
 import { needPatience } from './patience.ts';
+import type { Layer } from './shelf.ts';
 import { fromTheFirst, sinceSettled } from './since-settled.ts';
+import { costOfSome, type Goods } from './some-goods.ts';
 
 /**
  * Corrects what the movements of a product cost, after goods came late or got another cost, or its cost price was typed anew. It

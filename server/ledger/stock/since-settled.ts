@@ -1,9 +1,11 @@
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { readSteps } from './as-meant.ts';
 import { costingMethod } from './costing-method.ts';
-import { type Goods, type Layer, noGoods, type Step, type Terms, totalOf } from './lived-through.ts';
+import type { Step, Terms } from './lived-through.ts';
 import { typedCosts } from './past-costs.ts';
 import { needPatience } from './patience.ts';
+import type { Layer } from './shelf.ts';
+import { type Goods, noGoods, totalOf } from './some-goods.ts';
 
 /** For a product that is lived through from its first day. */
 export const fromTheFirst = (book: SqliteLike, productId: string): Terms => ({

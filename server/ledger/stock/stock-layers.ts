@@ -5,10 +5,10 @@ import type { Migration } from '../../store/migrations.ts';
 import { costingMethod } from './costing-method.ts';
 import { isSettledInSteps, maySettleInSteps } from './far-ahead.ts';
 import { beginSteps, coverFirst } from './goods-ahead.ts';
-import { type Goods, take } from './lived-through.ts';
 import { ifSoon } from './patience.ts';
 import { layProduct, reprice } from './repricing.ts';
 import { isFirstCost, leftBefore } from './since-settled.ts';
+import { type Goods, take } from './some-goods.ts';
 
 /**
  * The stock in layers: goods that came together, with what is left of them and of their cost. A trigger notes every new movement,
