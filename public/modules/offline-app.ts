@@ -164,12 +164,12 @@ import { installTaxSettings } from './offline-app/settings/tax-settings.ts';
 import { installTaxState } from './offline-app/settings/tax-state.ts';
 import { installDeviceMerge } from './offline-app/sync/device-merge.ts';
 import { installPendingSubmissions } from './offline-app/sync/pending-submissions.ts';
+import { installWriteThrough } from './offline-app/sync/post-documents.ts';
 import { installPull } from './offline-app/sync/pull.ts';
 import { installRecordMarks } from './offline-app/sync/record-marks.ts';
 import { installServerRefusals } from './offline-app/sync/server-refusals.ts';
 import { installSyncScreen } from './offline-app/sync/sync-screen.ts';
 import { installUpload } from './offline-app/sync/upload.ts';
-import { installWriteThrough } from './offline-app/sync/write-through.ts';
 
 declare global {
   /** Starts the shell once the page is parsed. True when it runs, now or by an earlier call; never throws. */

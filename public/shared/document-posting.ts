@@ -1,3 +1,4 @@
+import type { AuthorityResult } from './authority-result.ts';
 import type {
   BookPayment,
   FiscalPeriod,
@@ -9,7 +10,6 @@ import type {
   StockItem,
   SyncMarks,
 } from './shell-records.ts';
-import type { AuthorityResult } from './write-through.ts';
 
 /** A sale as the counter hands it over: the record that it will keep, and what only the posting needs. */
 export interface SaleDraft extends SalesInvoice {

@@ -2,7 +2,7 @@ import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import type { LocalFinancialReport } from '../../services/canonical-report.ts';
 import { documentLease } from '../../services/document-delivery.ts';
-import { createDocumentPrint } from '../../services/document-print.ts';
+import { createDocumentPrint } from '../../services/papers/document-print.ts';
 import { readAdvance } from '../../services/parties/advance-contract.ts';
 import { readAgeing } from '../../services/parties/ageing.ts';
 import { readCollectionReport } from '../../services/parties/collection-report.ts';

@@ -2,7 +2,7 @@ import { DEFAULT_CHART, SystemAccount } from '../../../packages/accounting-core/
 import type { Phrase } from '../../core/phrases.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import type { AccountHead, Party } from '../../shared/shell-records.ts';
-import type { JournalSpecLine } from '../offline/write-through.ts';
+import type { JournalSpecLine } from '../offline/post-to-engine.ts';
 
 /** A line of the voucher as it is typed: both amounts are text. */
 export interface VoucherLine {

@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
+import type { AuthorityResult } from '../../shared/authority-result.ts';
 import type {
   DocumentDependencies,
   DocumentPosting,
@@ -11,7 +12,6 @@ import { isOnServer } from '../../shared/on-server.ts';
 import { publish } from '../../shared/publish.ts';
 import { receiptNote } from '../../shared/receipt-number.ts';
 import type { DocumentLine, Party, StockItem } from '../../shared/shell-records.ts';
-import type { AuthorityResult } from '../../shared/write-through.ts';
 
 /** Why a document isn't posted: a word for the program, or a sentence. Nothing has been asked of the engine yet. */
 class Refusal extends Error {}

@@ -6,7 +6,7 @@ import { accountMeant } from '../../shared/own-codes.ts';
 import { publish } from '../../shared/publish.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import type { AccountHead } from '../../shared/shell-records.ts';
-import type { JournalBody, JournalSpec } from '../offline/write-through.ts';
+import type { JournalBody, JournalSpec } from '../offline/post-to-engine.ts';
 
 /** Posts the entry of one form once. True: it is saved. False: the form has gone. Fails with a sentence for the person. */
 export type JournalPoster = (spec: JournalSpec) => Promise<boolean>;

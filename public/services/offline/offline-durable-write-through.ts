@@ -1,14 +1,14 @@
 import type { Platform } from '../../platform/platform.ts';
+import type { AuthorityResult } from '../../shared/authority-result.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { messageOf } from '../../shared/reason-of.ts';
-import type { AuthorityResult } from '../../shared/write-through.ts';
 import { isDocumentId } from '../document-identity.ts';
 import type { Body } from './offline-body-map-values.ts';
 import type { DurableDocuments } from './offline-durable.ts';
 import { authorizeOfflineSaleView } from './offline-sales-access.ts';
 import { isBookLocked } from './offline-sales-book.ts';
 import type { OfflineStockDrafts } from './offline-stock-policy-drafts.ts';
-import { createWriteThrough, type WriteThrough } from './write-through.ts';
+import { createWriteThrough, type WriteThrough } from './post-to-engine.ts';
 
 /** The write-through as the shell has it: with a way to post that ends only when the device has stored the document. */
 export interface DurableWriteThrough extends WriteThrough {

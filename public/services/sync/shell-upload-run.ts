@@ -2,13 +2,13 @@ import { quantityText } from '../../../packages/database/offline/exact-amounts.t
 import type { UploadSummary } from '../../../packages/sync/wire.ts';
 import { type Phrase, say, sayFilled } from '../../core/phrases.ts';
 import type { Clock, Platform } from '../../platform/platform.ts';
+import type { OutboxDrainResult } from '../../shared/authority-result.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
 import { onHand } from '../../shared/pull-book/stock.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ReadyEntry, SyncBuckets, UploadRunResult } from '../../shared/shell-queue.ts';
 import type { AccountDeletion, AccountHead, ShellBook, StockItem, SyncMarks } from '../../shared/shell-records.ts';
-import type { OutboxDrainResult } from '../../shared/write-through.ts';
 import type { BuiltOperation } from './shell-build-ops.ts';
 
 interface RunNeeds {

@@ -1,9 +1,9 @@
 import { Window } from 'happy-dom';
 import { vi } from 'vitest';
 import { installStorage } from '../../../public/modules/offline-app/book/storage.ts';
+import { installWriteThrough } from '../../../public/modules/offline-app/sync/post-documents.ts';
 import { installRecordMarks } from '../../../public/modules/offline-app/sync/record-marks.ts';
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
-import { installWriteThrough } from '../../../public/modules/offline-app/sync/write-through.ts';
 import { installBuildOps } from '../../../public/services/sync/shell-build-ops.ts';
 import { installSyncBuckets } from '../../../public/services/sync/shell-sync-buckets.ts';
 import { installUploadRun } from '../../../public/services/sync/shell-upload-run.ts';

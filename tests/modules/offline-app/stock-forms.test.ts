@@ -8,9 +8,9 @@ import { installReceiveStock } from '../../../public/modules/offline-app/forms/r
 import { installReturnForm } from '../../../public/modules/offline-app/forms/return-form.ts';
 import { installWayBack } from '../../../public/modules/offline-app/forms/way-back.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
+import type { AuthorityResult } from '../../../public/shared/authority-result.ts';
 import type { PurchaseDraft } from '../../../public/shared/document-posting.ts';
 import { send } from '../../../public/shared/events.ts';
-import type { AuthorityResult } from '../../../public/shared/write-through.ts';
 import { closeForms, openForms, uid } from './forms.ts';
 
 afterEach(closeForms);

@@ -4,7 +4,7 @@ import {
   type JournalPosterNeeds,
   type PostingState,
 } from '../../../public/services/ledger/shell-reviewed-journal.ts';
-import { createWriteThrough, type JournalSpec } from '../../../public/services/offline/write-through.ts';
+import { createWriteThrough, type JournalSpec } from '../../../public/services/offline/post-to-engine.ts';
 import { ApiError, approvalRequired } from '../../../public/shared/api-error.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 

@@ -1,6 +1,6 @@
 import { say } from '../../../core/phrases.ts';
 import type { LocalEntry } from '../../../services/ledger/local-journal-recovery.ts';
-import type { JournalSpec, JournalSpecLine } from '../../../services/offline/write-through.ts';
+import type { JournalSpec, JournalSpecLine } from '../../../services/offline/post-to-engine.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { accountMeant } from '../../../shared/own-codes.ts';
 import type { Shell } from '../context.ts';

@@ -2,7 +2,7 @@ import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
-import type { JournalSpecLine } from '../../../services/offline/write-through.ts';
+import type { JournalSpecLine } from '../../../services/offline/post-to-engine.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { PERIOD_IS_CLOSED } from '../forms/local-documents.ts';

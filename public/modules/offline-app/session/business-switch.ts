@@ -7,7 +7,7 @@ import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
-import { ROLE_LOST } from '../sync/write-through.ts';
+import { ROLE_LOST } from '../sync/post-documents.ts';
 
 /** Going on in another business of the same person. */
 export interface BusinessSwitchFunctions {

@@ -4,7 +4,7 @@ import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { tellLostRole } from './write-through.ts';
+import { tellLostRole } from './post-documents.ts';
 
 interface UploadRuns {
   /** An upload is under way for this business. */

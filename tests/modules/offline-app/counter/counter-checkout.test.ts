@@ -8,10 +8,10 @@ import { installCounterRefusals } from '../../../../public/modules/offline-app/c
 import { installSaleReview } from '../../../../public/modules/offline-app/counter/counter-sale-review.ts';
 import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
 import { installConfirmCounterSaleStorage } from '../../../../public/services/shell-confirm-counter-sale-storage.ts';
+import type { AuthorityResult } from '../../../../public/shared/authority-result.ts';
 import { putOff } from '../../../../public/shared/put-off.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
 import { businessKeys } from '../../../../public/shared/storage-keys.ts';
-import type { AuthorityResult } from '../../../../public/shared/write-through.ts';
 import { openCounter, rule } from '../counter.ts';
 
 afterEach(() => {

@@ -1,8 +1,8 @@
-import type { PageTargets } from '../shared/events.ts';
-import { documentLease } from './document-delivery.ts';
-import type { ReportPrint } from './reviewed-report-print.ts';
+import type { PageTargets } from '../../shared/events.ts';
+import { documentLease } from '../document-delivery.ts';
+import type { ReportPrint } from '../reviewed-report-print.ts';
 
-type Printer = Pick<typeof import('./reviewed-report-print.ts'), 'printReviewedReport'>;
+type Printer = Pick<typeof import('../reviewed-report-print.ts'), 'printReviewedReport'>;
 
 /** Prints what is shown, each view once at a time. What prints it loads with the first. */
 export function createDocumentPrint(page: PageTargets, load: () => Promise<Printer>) {

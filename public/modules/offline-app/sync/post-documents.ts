@@ -5,6 +5,7 @@ import { say } from '../../../core/phrases.ts';
 import { type GoodsAhead, withGoodsAhead } from '../../../local/goods-ahead.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { AuthorityResult, OutboxDrainResult } from '../../../shared/authority-result.ts';
 import type {
   DocumentDependencies,
   DocumentPosting,
@@ -15,7 +16,6 @@ import type {
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { BookDocument, Party } from '../../../shared/shell-records.ts';
 import { unsentDocuments } from '../../../shared/unsent-documents.ts';
-import type { AuthorityResult, OutboxDrainResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
 
 /**

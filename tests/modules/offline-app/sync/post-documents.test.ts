@@ -3,7 +3,7 @@ import { offlineEngine } from '../../../../packages/database/engine.ts';
 import type { SyncOperation } from '../../../../packages/sync/wire.ts';
 import { createV6OfflineCreate } from '../../../../public/services/offline/offline-authority.ts';
 import { createOfflineStockDrafts } from '../../../../public/services/offline/offline-stock-policy-drafts.ts';
-import { createWriteThrough } from '../../../../public/services/offline/write-through.ts';
+import { createWriteThrough } from '../../../../public/services/offline/post-to-engine.ts';
 import type { BookDocument } from '../../../../public/shared/shell-records.ts';
 import { idOf } from '../../../database/book.ts';
 import type { FakeRequest } from '../../../fakes/network.ts';

@@ -3,7 +3,7 @@ import { offlineEngine } from '../../../packages/database/engine.ts';
 import { createV6OfflineCreate } from '../../../public/services/offline/offline-authority.ts';
 import { cacheOfflineStockPolicy } from '../../../public/services/offline/offline-stock-policy.ts';
 import { createOfflineStockDrafts } from '../../../public/services/offline/offline-stock-policy-drafts.ts';
-import { createWriteThrough } from '../../../public/services/offline/write-through.ts';
+import { createWriteThrough } from '../../../public/services/offline/post-to-engine.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import { idOf } from '../../database/book.ts';
 import { DAY } from '../../database/offline/till.ts';

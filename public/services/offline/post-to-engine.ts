@@ -3,8 +3,8 @@ import { exactToNumber } from '../../../packages/database/offline/exact-amounts.
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { outboxRowToOperation, type SendOperations, uploadBatch } from '../../local/outbox-upload.ts';
 import type { Platform } from '../../platform/platform.ts';
+import type { AuthorityResult, OutboxDrainResult } from '../../shared/authority-result.ts';
 import { messageOf, reasonOf } from '../../shared/reason-of.ts';
-import type { AuthorityResult, OutboxDrainResult } from '../../shared/write-through.ts';
 import { getV6OfflineCreate } from '../document-identity.ts';
 import { isOfflineStockRefusal } from './offline-stock-policy.ts';
 import type { OfflineStockDrafts } from './offline-stock-policy-drafts.ts';
