@@ -176,7 +176,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     const isFull = clerks.size === MOST || all(({ port }) => port === 0).length > 0;
     if (isClosed || isFull || now() < restsUntil) return;
     const quick = all((one) => !isLong(one)).length;
-    if (quick >= READY && (quick >= SHORT || !lines.hasNext(needsOneMore))) return;
+    // One alone would be left for what is short.
+    if (quick >= READY && (quick >= Math.max(2, SHORT) || !lines.hasNext(needsOneMore))) return;
     try {
       hire();
     } catch (error) {

@@ -70,3 +70,30 @@ test('a clerk that takes too long over something brief is ended, and the next re
   await vi.advanceTimersByTimeAsync(10_000);
   expect(failed).toEqual(['endless']);
 });
+
+test('on the smallest machine, too, what took long is done again after a quiet while', async () => {
+  vi.resetModules();
+  vi.doMock('node:os', () => ({ availableParallelism: () => 1, totalmem: () => 2 * 1024 ** 3 }));
+  onTestFinished(() => void vi.doUnmock('node:os'));
+  const small = await import('../../../server/door/clerks.ts');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const clerks = small.openClerks({ start: () => process(1), clearAfter() {}, hear() {} });
+  onTestFinished(clerks.close);
+  const ask = (ms: number) =>
+    new Promise((resolve) => {
+      const order = {
+        ...{ business: 'shop', person: 'owner', isWrite: false, what: 'report', since: performance.now() },
+        isGone: () => false,
+        begin: () => setTimeout(() => resolve(clerks.done(order)), ms),
+        fail() {},
+      };
+      clerks.send(order);
+    });
+  let done = 0;
+  for (const _ of [1, 2, 3]) {
+    void ask(8000).then(() => (done += 1));
+    await vi.advanceTimersByTimeAsync(20 * 60_000);
+  }
+  expect(done).toBe(3);
+});
