@@ -51,11 +51,11 @@ const GB = 1024 ** 3;
 /** The machine's, or less where the system gives this server no more. */
 const MEMORY = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY);
 /** How many clerks there may be for what is short, and how many more for what takes long. */
-const SHORT = Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2), Math.round(MEMORY / GB) - 1));
-const LONG = Math.max(1, Math.floor(SHORT / 2));
+const SHORT = Math.max(2, Math.min(4, Math.floor(availableParallelism() / 2), Math.round(MEMORY / GB) - 1));
+const LONG = Math.floor(SHORT / 2);
 const MOST = SHORT + LONG;
-/** So many are there before somebody waits: on a small machine one has to do. */
-const READY = Math.min(2, SHORT);
+/** So many are there before somebody waits. */
+const READY = 2;
 /** What takes longer than this is long. */
 const LONG_MS = 500;
 /** What took longer than this is expected to take as long the next time. A sale on a slow machine isn't. */
@@ -165,8 +165,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     // A crowd that signs in takes no place of these.
     if (isKnown && all((one) => isLong(one) && !isStranger(one.order as Order)).length >= LONG) return false;
     // The last who is free is left for what is short, and to those who are signed in and have asked for little.
-    const isMuch = isKnown || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
-    return free >= (isMuch ? 2 : isStranger(order) ? READY : 1);
+    const isMuch = isKnown || isStranger(order) || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
+    return !isMuch || free > 1;
   };
   const fits = (order: Order) => fitsWith(order, all(isFree).length);
   const needsOneMore = (order: Order) => now() - order.since > LATE_MS && fitsWith(order, all(isFree).length + 1);
@@ -176,8 +176,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     const isFull = clerks.size === MOST || all(({ port }) => port === 0).length > 0;
     if (isClosed || isFull || now() < restsUntil) return;
     const quick = all((one) => !isLong(one)).length;
-    // One alone would be left for what is short.
-    if (quick >= READY && (quick >= Math.max(2, SHORT) || !lines.hasNext(needsOneMore))) return;
+    if (quick >= READY && (quick >= SHORT || !lines.hasNext(needsOneMore))) return;
     try {
       hire();
     } catch (error) {

@@ -398,8 +398,6 @@ export const setStatus = ({ book }: LedgerCall, id: string, status: string) =>
 export const trail = (call: Call, id: string, action: 'create' | 'approve' | 'post' | 'reverse') =>
   recordChange(call, { entity: 'payroll_run', id, action, reference: String(findRun(call, id).run_no) });
 
-/** Wages that are owed to employees. */
-
 const least = (one: bigint, other: bigint) => (one < other ? one : other);
 
 const LIVE = "'calculated', 'approved', 'posted', 'paid'";

@@ -71,7 +71,7 @@ test('a clerk that takes too long over something brief is ended, and the next re
   expect(failed).toEqual(['endless']);
 });
 
-test('on the smallest machine, too, what took long is done again after a quiet while', async () => {
+test('on the smallest machine, too, nobody waits for their own backup, and after a quiet while it is made again', async () => {
   vi.resetModules();
   vi.doMock('node:os', () => ({ availableParallelism: () => 1, totalmem: () => 2 * 1024 ** 3 }));
   onTestFinished(() => void vi.doUnmock('node:os'));
@@ -80,20 +80,26 @@ test('on the smallest machine, too, what took long is done again after a quiet w
   onTestFinished(() => void vi.useRealTimers());
   const clerks = small.openClerks({ start: () => process(1), clearAfter() {}, hear() {} });
   onTestFinished(clerks.close);
-  const ask = (ms: number) =>
-    new Promise((resolve) => {
-      const order = {
-        ...{ business: 'shop', person: 'owner', isWrite: false, what: 'report', since: performance.now() },
-        isGone: () => false,
-        begin: () => setTimeout(() => resolve(clerks.done(order)), ms),
-        fail() {},
-      };
-      clerks.send(order);
-    });
-  let done = 0;
-  for (const _ of [1, 2, 3]) {
-    void ask(8000).then(() => (done += 1));
+  const done: string[] = [];
+  const ask = (what: string, ms: number) => {
+    const order = {
+      ...{ business: 'shop', person: 'owner', isWrite: what === 'sale', what, since: performance.now() },
+      isGone: () => false,
+      begin() {
+        setTimeout(() => {
+          done.push(what);
+          clerks.done(order);
+        }, ms);
+      },
+      fail() {},
+    };
+    clerks.send(order);
+  };
+  for (const _ of [1, 2]) {
+    ask('backup', 60_000);
+    await vi.advanceTimersByTimeAsync(10_000);
+    ask('sale', 50);
     await vi.advanceTimersByTimeAsync(20 * 60_000);
   }
-  expect(done).toBe(3);
+  expect(done).toEqual(['sale', 'backup', 'sale', 'backup']);
 });
