@@ -19,6 +19,7 @@ export default async function main() {
       step('Types of the engine', 'tsc -p packages/tsconfig.json'),
       step('Lint', 'biome check --error-on-warnings'),
       step('Imports', 'node tools/imports.mjs'),
+      step('ARCHITECTURE.md', 'node tools/map.mjs'),
       step('Tests in Node.js', vitest('node')),
       chromiumPath(),
     ]);
