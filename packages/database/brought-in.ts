@@ -1,4 +1,7 @@
-/** SQL: whether the business brought an entry into its book, or took such a one back. No period has earned or spent either. */
+/**
+ * SQL: whether an entry is an opening balance, which the business brought into its book, or takes one back. No period's profit or
+ * loss counts such entries.
+ */
 export const isBroughtIn = (
   entry: string,
 ) => `(${entry}.source_type IS 'opening_balance' OR ${entry}.source_type IS 'reversal'

@@ -17,8 +17,8 @@ const FEW = 8;
 
 /**
  * Inserts rows of the same columns, in their order, that also have `common` in common; `unless` says what is no mistake, such
- * as `ON CONFLICT (id) DO NOTHING`. What guards may refuse has to be noted for each statement, and that takes as long as a row;
- * and to hand over a text takes as long as to write it.
+ * as `ON CONFLICT (id) DO NOTHING`. One statement for many rows is quicker: where a table has triggers that may refuse a row,
+ * SQLite prepares to undo each statement, which takes as long as writing a row. And `common` is handed over once, not with each.
  */
 export function insertAll(db: SqlStatements, table: string, common: Row, rows: readonly Row[], unless = ''): void {
   const columns = Object.keys(rows[0] ?? {});

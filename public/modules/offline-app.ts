@@ -105,6 +105,7 @@ import { installRouting } from './offline-app/frame/routing.ts';
 import { installSearch } from './offline-app/frame/search.ts';
 import { installSearchHistory } from './offline-app/frame/search-history.ts';
 import { installSheets } from './offline-app/frame/sheets.ts';
+import { installStorageAdvice } from './offline-app/frame/storage-advice.ts';
 import { installWorkspaceMenu } from './offline-app/frame/workspace-menu.ts';
 import { installKernel } from './offline-app/kernel.ts';
 import { installAgedParties } from './offline-app/ledgers/aged-parties.ts';
@@ -322,6 +323,7 @@ const SECTIONS: readonly Section[] = [
   installReconnect,
   installSignOut,
   installTenantView,
+  installStorageAdvice,
   installBookStore,
   installPinGate,
   installRedraw,

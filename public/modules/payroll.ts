@@ -13,18 +13,12 @@ import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { enabledModules } from '../services/session/enabled-modules.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import { disburse, openAdvances, openTax, remitHeld } from './payroll/advances.ts';
+import { openAttendance, recordAttendance } from './payroll/attendance.ts';
 import { openBatches, prepareBatch } from './payroll/batches.ts';
 import { duePeriod } from './payroll/due-period.ts';
+import { addEmployee, openEmployees } from './payroll/employees.ts';
 import { applyInstruction, PAYROLL_COMMANDS } from './payroll/instruction.ts';
-import {
-  addEmployee,
-  addLeaveType,
-  openAttendance,
-  openEmployees,
-  openLeave,
-  recordAttendance,
-  requestLeave,
-} from './payroll/people.ts';
+import { addLeaveType, openLeave, requestLeave } from './payroll/leave.ts';
 import { openPostedRegister } from './payroll/posted-register.ts';
 import { money, type RunRow, readRuns } from './payroll/run-rows.ts';
 import { openCalculation, openRuns } from './payroll/runs.ts';

@@ -85,7 +85,10 @@ export async function takeCommandDraft(
   return { ...structuredClone(draft), operation };
 }
 
-/** Whoever has read it and tries again, or loads the page anew, means the page itself. */
+/**
+ * Says once that this was saved already, and takes the draft out of the address: whoever tries again or loads the page anew gets
+ * the empty form.
+ */
 function refuseAgain(id: string): never {
   told.add(id);
   history.replaceState(history.state, '', location.hash.split('?')[0]);

@@ -1,7 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
-import type { Employee } from '../../public/modules/payroll/people.ts';
+import type { Employee } from '../../public/modules/payroll/employee-fields.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';

@@ -15,8 +15,8 @@ import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { reviewAdvanceReversal } from '../../services/reviews/advance-reversal-review.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { amountField, choiceField, dayField, employeeField, readEmployees } from './employee-fields.ts';
 import { offerFurther, paidFrom } from './paid-from.ts';
-import { amountField, choiceField, dayField, employeeField, readEmployees } from './people.ts';
 import { majorText, money, OFFLINE } from './run-rows.ts';
 
 const LACKING = 'Advances unavailable';

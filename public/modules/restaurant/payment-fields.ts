@@ -35,19 +35,20 @@ export async function paymentFields(
   dishes: readonly Dish[],
 ) {
   const day = fiscalToday();
-  const { code, on, inside, by, isUnchecked } = await readDishTax(place, day);
+  const dishTax = await readDishTax(place, day);
+  const { code } = dishTax;
   const prices = dishes
     .filter((dish) => dish.is_taxable !== false)
     .map((dish) => BigInt(lineNetMinor(dish.quantity, dish.unit_minor)));
   const taxed = sum(prices);
-  const tax = on(taxed);
+  const tax = dishTax.on(taxed);
   const bill = billFields({
     currency,
     net: () => net,
     day,
-    tax: majorText(tax + inside(prices), currency, day),
+    tax: majorText(tax + dishTax.inside(prices), currency, day),
     code,
-    inside: (of) => inside(prices, of),
+    inside: (of) => dishTax.inside(prices, of),
   });
   const minor = (amount: string) => pageMoney().toMinorExact(moneyString(amount, { currency }), currency, day);
 
@@ -68,10 +69,10 @@ export async function paymentFields(
     const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
     const [chosen, tendered] = [field('tax_code'), field('tendered')];
     const next = chosen.value.trim();
-    const due = next === followed.code || chosen.matches(':disabled') ? undefined : by(next)?.(taxed);
+    const due = next === followed.code || chosen.matches(':disabled') ? undefined : dishTax.by(next)?.(taxed);
     if (due === undefined) return;
     const total = majorText(BigInt(net) + due, currency, day);
-    field('tax_amount').value = majorText(due + inside(prices, next), currency, day);
+    field('tax_amount').value = majorText(due + dishTax.inside(prices, next), currency, day);
     if (tendered.value === followed.total) tendered.value = total;
     followed = { code: next, total };
   }
@@ -97,7 +98,7 @@ export async function paymentFields(
     paymentOf(typed: FormData) {
       const { invoice_date: sale_date, ...terms } = bill.termsOf(typed);
       // Without a connection, too: the guests would have paid it before anybody could refuse.
-      if (taxed > 0n && isUnchecked(terms.tax_code)) {
+      if (taxed > 0n && dishTax.isUnchecked(terms.tax_code)) {
         throw new WrongField('tax_code', say([NO_TAX_RULE, { code: terms.tax_code }]));
       }
       return {

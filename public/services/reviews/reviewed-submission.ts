@@ -69,7 +69,7 @@ export interface Opening<Draft> {
 
 /** What the dialog of a reviewed submission shows and sends. Markup comes from `html`. */
 export interface ReviewForm extends HeldForm {
-  /** Begins the key of a new request, such as `asset-`. Without it and a key of the request's own, the road makes one. */
+  /** Begins the key of a new request, such as `asset-`. Where neither it nor the request gives one, `submission-recovery.ts` does. */
   key?: string;
 }
 

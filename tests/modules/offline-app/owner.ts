@@ -4,6 +4,7 @@ import { installBookStore } from '../../../public/modules/offline-app/book/book-
 import { installPinGate } from '../../../public/modules/offline-app/book/pin-gate.ts';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
+import { installStorageAdvice } from '../../../public/modules/offline-app/frame/storage-advice.ts';
 import { installRedraw } from '../../../public/modules/offline-app/redraw.ts';
 import { installTenantView } from '../../../public/modules/offline-app/session/tenant-view.ts';
 import { installDeviceMerge } from '../../../public/modules/offline-app/sync/device-merge.ts';
@@ -49,6 +50,7 @@ export function openPage(platform: FakePlatform = fakePlatform(), more: Section 
     [
       installSheets,
       installTenantView,
+      installStorageAdvice,
       installBookStore,
       installPinGate,
       installRedraw,

@@ -1,6 +1,6 @@
 import { element } from '../../../core/element.ts';
 import { tell } from '../../../core/phrases.ts';
-import type { DashboardChecks } from '../../../services/reports/dashboard-checks.ts';
+import type { DashboardChecks } from '../../../services/reports/other-checks.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -58,7 +58,7 @@ export function installDashboardChecks(shell: Shell): DashboardCheckFunctions {
     list.after(host);
     const isCurrent = () => mounted === own && host.isConnected && owner.holds();
     try {
-      const { mountDashboardChecks } = await import('../../../services/reports/dashboard-checks.ts');
+      const { mountDashboardChecks } = await import('../../../services/reports/other-checks.ts');
       if (!isCurrent()) return;
       own.panel = mountDashboardChecks(host, {
         get: async (path) => globalThis.ZarlenUploader?.get(path),

@@ -138,7 +138,7 @@ export function installDirectorForms(shell: Shell): object {
   }
 
   const entryMarkup = ({ reference, memo, posted_by, total, entry_date }: LargeEntry) => html`<li>
-    <b class="other-road"><bdi>${reference || sayNote(memo) || say('Entry')} · ${posted_by}</bdi>
+    <b class="two-ends"><bdi>${reference || sayNote(memo) || say('Entry')} · ${posted_by}</bdi>
       <span class="num">${S.cur} ${documentMoney.amount(total)}</span></b>
     <span class="hint">${dateMarkup(entry_date)} · <bdi>${sayNote(memo)}</bdi></span>
   </li>`;

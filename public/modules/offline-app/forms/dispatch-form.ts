@@ -222,5 +222,5 @@ const withHeld = (choices: readonly Choice[], code: string, name: string): reado
 
 /** A remark with the way to the list that it speaks of. */
 export const registerField = (remark: string, label: string, page: string): Field<undefined> =>
-  markupField(html`<p class="other-road">${inMarkup(remark)}
+  markupField(html`<p class="two-ends">${inMarkup(remark)}
     <button type="button" class="btn" data-close data-go="${safeHtml(page)}">${inMarkup(label)}</button></p>`);

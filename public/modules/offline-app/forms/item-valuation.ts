@@ -95,7 +95,7 @@ export function installItemValuation(shell: Shell): object {
       }
       return html`<p>${inMarkup([count === 1 ? LEAD.one : LEAD.many, { count }])}</p>
         ${safeHtml(unvalued.map(itemMarkup).join(''))}
-        <p class="other-road">${inMarkup('Total opening stock value')}
+        <p class="two-ends">${inMarkup('Total opening stock value')}
           <output class="num" id="${fieldId('total')}">${shell.majorOf(0)}</output></p>`;
     },
 

@@ -88,7 +88,7 @@ export function installReceiveStock(shell: Shell): object {
       } satisfies Field<bigint | undefined>,
       note: noteField('Say whether the supplier’s price has the tax in it, as on the bill.'),
       preview: markupField(html`<div role="status">
-        <p class="other-road">${inMarkup('Total to pay')} <b class="num" id="${fieldId('value')}"></b></p>
+        <p class="two-ends">${inMarkup('Total to pay')} <b class="num" id="${fieldId('value')}"></b></p>
         <p class="hint" id="${fieldId('posts')}"></p>
       </div>`),
     }),

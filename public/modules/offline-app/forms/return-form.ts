@@ -194,7 +194,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     fieldForm(shell, {
       ...TITLES,
       fields: () => ({
-        sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
+        sale: markupField(html`<p class="two-ends">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
           ${isWalkIn(sale) ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
         offline: needsConnection,
         note: noteField('The money back is worked out from the sale, with its discounts and tax.'),

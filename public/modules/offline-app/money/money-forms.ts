@@ -102,7 +102,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
       preview: markupField(html`<table class="table posts-as" id="${fieldId('preview')}"></table>`),
       road: markupField(
         road
-          ? html`<p class="other-road">${inMarkup(road.question)}
+          ? html`<p class="two-ends">${inMarkup(road.question)}
               <button type="button" class="btn" data-sheet="${road.form}">${inMarkup(road.button)}</button></p>`
           : '',
       ),

@@ -148,7 +148,7 @@ function withholds(): boolean {
 }
 
 const withholdingMarkup =
-  () => html`<p class="other-road">${inMarkup('This form pays the whole amount and withholds no tax.')}
+  () => html`<p class="two-ends">${inMarkup('This form pays the whole amount and withholds no tax.')}
   <button type="button" class="btn" data-withhold>${inMarkup('Pay with tax withheld')}</button></p>`;
 
 /** Leads to the server, which knows the rules: the payment is made there, and comes back with the next download. */

@@ -1,16 +1,14 @@
-import { hasHomeScreen, NO_PROMISE } from '../../../services/book/browser-storage.ts';
 import { markTill } from '../../../services/frame/shell-navigation.ts';
 import { showSaleKind } from '../../../services/till/till-parts.ts';
 import { type CounterState, emptyCounter } from '../../../shared/counter-state.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
-import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
+import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import { freshChart } from '../book/chart.ts';
 import { readSwitches } from '../book/kept-switches.ts';
 import { newBusinessSettings, newDocumentCounters } from '../book/records.ts';
 import { emptyLists } from '../book/snapshot.ts';
 import type { Shell } from '../context.ts';
-import { showOnDashboard } from '../frame/dashboard-note.ts';
 
 /** What the shell forgets and opens when the business changes. `boot.ts` calls the first three on their events. */
 export interface TenantViewFunctions {
@@ -24,7 +22,6 @@ export interface TenantViewFunctions {
   /** The page is seen again, perhaps as it was before a session ended: locks the shell unless it may be open. */
   checkShownPage(): void;
   releaseCounterDrafts(): void;
-  storageAdvice(): void;
 }
 
 declare module '../context.ts' {
@@ -114,15 +111,5 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
     },
 
     releaseCounterDrafts,
-
-    storageAdvice() {
-      const { local } = platform.storage;
-      if (local.read(localKeys.storageAdviceDismissed)) return;
-      showOnDashboard(shell, {
-        id: 'storageAdvice',
-        text: hasHomeScreen() ? 'For permanent storage on this device, add Zarlen to your home screen.' : NO_PROMISE,
-        onDismiss: () => local.write(localKeys.storageAdviceDismissed, '1'),
-      });
-    },
   };
 }
