@@ -4,8 +4,10 @@ export type Side = 'debit' | 'credit';
 /** How banks and other programs call the two sides. The letter D is one side here, and beside a K the same one. */
 const WORDS: readonly Readonly<Record<Side, RegExp>>[] = [
   {
-    debit: /^(d|dr|debits?|withdrawal|receivable|toreceive|بنام|لینا|لیناہے)$/,
-    credit: /^(c|cr|credits?|deposit|payable|topay|جمع|دینا|دیناہے)$/,
+    debit:
+      /^(d|dr|debits?|withdrawal|receivables?|to(receive|get|collect)|you(ll|will)(get|receive)|len[aei]y?(hai|hain)?|بنام|لین[اےی](ہے|ہیں)?)$/,
+    credit:
+      /^(c|cr|credits?|deposit|payables?|to(pay|give)|you(ll|will)(give|pay)|den[aei]y?(hai|hain)?|jama|جمع|دین[اےی](ہے|ہیں)?)$/,
   },
   { debit: /^(d|debet)$/, credit: /^(k|kredit)$/ },
   { debit: /^(s|soll)$/, credit: /^(h|haben)$/ },
@@ -16,7 +18,7 @@ export type SideReader = (text?: string) => Side | undefined;
 const READERS = WORDS.map(
   ({ debit, credit }): SideReader =>
     (text = '') => {
-      const word = text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+      const word = text.toLowerCase().replace(/[^\p{L}\p{N}]|balance|amount/gu, '');
       return debit.test(word) ? 'debit' : credit.test(word) ? 'credit' : undefined;
     },
 );

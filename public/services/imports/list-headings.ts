@@ -1,7 +1,7 @@
 import type { Phrase } from '../../core/phrases.ts';
-import { sideReader } from '../../shared/ledger-sides.ts';
+import { type Side, sideReader } from '../../shared/ledger-sides.ts';
 import { normalizeSearch, plainNumber } from '../../shared/search-text.ts';
-import { BALANCE, markedAmount, sidesInBalances } from './owed-sides.ts';
+import { BALANCE, headsBothSides, markedAmount, sidesInBalances } from './owed-sides.ts';
 
 /** By which headings each column of a list is known, the surest first. They are compared by their letters and digits alone. */
 export type Headings<Field extends string> = Readonly<Record<Field, readonly string[]>>;
@@ -40,7 +40,7 @@ const PARTY = {
   phone:
     'phone, phone no, phone number, mobile, mobile no, mobile number, cell, cell no, contact, contact no, contact number, telephone, whatsapp, فون, فون نمبر, موبائل, موبائل نمبر, رابطہ',
   opening_balance:
-    'closing balance, opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, open balance, outstanding balance, outstanding amount, total balance, balance total, old debt, current balance, net balance, remaining balance, remaining, total due, udhar, baqaya, baqi, baki, بقایا, بقایا رقم, پرانا بقایا, باقی, باقی رقم, ادھار, بیلنس',
+    'closing balance, opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, open balance, outstanding balance, outstanding amount, total balance, balance total, old debt, current balance, net balance, remaining balance, remaining, total due, baqaya, baqi, baki, بقایا, بقایا رقم, پرانا بقایا, باقی, باقی رقم, بیلنس, udhar, udhaar, ادھار',
 };
 
 const ANY_PARTY =
@@ -149,7 +149,9 @@ export function findHeadings<Field extends string>(
         places.indexOf(places[one] ?? -1, one + 1) < 0 ? places[one] : -1,
       ]),
     ) as Record<Field, number>;
-    return { at, columns, count: Object.values<number>(columns).filter((column) => column >= 0).length };
+    // Above "Dr" and "Cr", "Balance" may stand in a row of its own.
+    const sides = BALANCE in known && headsBothSides(row) ? 2 : 0;
+    return { at, columns, count: sides + Object.values<number>(columns).filter((column) => column >= 0).length };
   });
   const most = Math.max(...found.map(({ count }) => count));
   return found.find(({ count }) => count === most) ?? { at: 0, columns: {} as Record<Field, number> };
@@ -170,6 +172,12 @@ export function isTotal(row: readonly string[]): boolean {
   return cells.length > 0 && cells.every((cell) => TOTAL.test(folded(cell).replace(/\d/g, '')));
 }
 
+/** On which side those stand who are in a list. */
+const USUAL = new Map<Headings<string>, Side>([
+  [CUSTOMERS, 'debit'],
+  [SUPPLIERS, 'credit'],
+]);
+
 /** The list as our own template has it: with our names for its headings, and nothing above them. */
 export function likeTemplate(rows: string[][], known: Headings<string>): string[][] {
   const { at, columns } = findHeadings(rows, known);
@@ -177,7 +185,7 @@ export function likeTemplate(rows: string[][], known: Headings<string>): string[
   if (!first) return rows;
   const names = new Map(Object.entries(columns).map(([field, column]) => [column, field]));
   const named = [first.map((heading, column) => names.get(column) ?? heading), ...list];
-  return BALANCE in known ? sidesInBalances(named, first) : named;
+  return BALANCE in known ? sidesInBalances(named, first, USUAL.get(known)) : named;
 }
 
 /**

@@ -25,7 +25,7 @@ export function writtenAmount(text: string, currency = ''): string {
     .replace(/\s*\/[-=]$/, '')
     .replace(new RegExp(`^(-?)(?:${sign})\\s*`, 'i'), '$1')
     .replace(new RegExp(`(?<=\\d)\\s*(?:${sign})$`, 'i'), '')
-    .replace(/^\(([\d.,]+)\)$/, '-$1')
+    .replace(/^\(([\d.,]+)\)$|^([\d.,]+)\s*[-−–]$|^[−–](?=\d)([\d.,]+)$/, '-$1$2$3')
     .replace(/^[-–—]$/, '0');
   const exponent = RECKONED.test(number) ? knownExponent(currency) : null;
   return exponent === null ? number : writeShortDecimal(scaleDecimal(number, powerOfTen(exponent)), exponent);

@@ -4,6 +4,7 @@ import { inMarkup } from '../../../core/phrases.ts';
 import { csvTable } from '../../files/shell-csv.ts';
 import { fiscalToday } from '../../fiscal-date.ts';
 import { askBeforeImport } from './ask.ts';
+import { leftOut } from './left-out.ts';
 import { otherSidesIn, owedQuestions } from './owed-question.ts';
 
 /** Whether a list brings balances or stock into the book: whoever takes his books over knows from which day they are. */
@@ -17,7 +18,11 @@ export const openingDayField = () =>
 
 /** Asks for it where the list has nothing but opening balances. */
 export const askAboutOpenings = (rows: readonly (readonly string[])[]) =>
-  askBeforeImport('Opening balances', owedQuestions('opening', rows) + openingDayField().markup, (form) => ({
-    openingDay: part<HTMLInputElement>(form, '[name="openingDay"]').value,
-    otherSides: otherSidesIn(form),
-  }));
+  askBeforeImport(
+    'Opening balances',
+    leftOut('opening', rows) + owedQuestions('opening', rows) + openingDayField().markup,
+    (form) => ({
+      openingDay: part<HTMLInputElement>(form, '[name="openingDay"]').value,
+      otherSides: otherSidesIn(form),
+    }),
+  );

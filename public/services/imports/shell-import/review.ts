@@ -3,11 +3,13 @@ import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import type { PageTargets } from '../../../shared/events.ts';
+import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { openOwnedDialog } from '../../dialogs/owned-dialog.ts';
 import { cellText, csvTable } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
 import { importKind } from './kinds.ts';
+import { leftOut } from './left-out.ts';
 import { hasOpenings, openingDayField } from './opening-day.ts';
 import { type OtherSides, otherSidesIn, owedQuestions } from './owed-question.ts';
 
@@ -60,7 +62,8 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     <h3 id="importReviewTitle">${inMarkup('Review import')}</h3>
     <p><b data-no-i18n>${fileName || 'File'}</b>: ${inMarkup(summary)}</p>
     <p>${inMarkup('Columns:')} <bdi data-no-i18n>${head.map((name) => name.trim()).join(', ')}</bdi></p>
-    ${safeHtml(leftOut(kind, head, data))}
+    ${safeHtml(leftOut(kind, rows))}
+    ${safeHtml(saidAgain(kind, rows))}
     ${safeHtml(count > 0 ? previewOf(head, data) : '')}
     ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows) + owedQuestions(kind, rows))}
     ${!isTooLong && hasOpenings(rows) ? openingDayField() : ''}
@@ -80,23 +83,21 @@ const ALL_OR_NOTHING = 'Each row is checked first. If one is wrong, you are told
 const REFUSED_APART =
   'Each row is checked before anything is sent: if one is wrong, you are told which, and nothing is imported. What the server then refuses is named, and the other rows come in.';
 
-/** A debt or a price under a heading that nobody knows would stay behind unseen. */
-function leftOut(kind: string, head: readonly string[], data: readonly (readonly string[])[]): string {
-  const { headings, columns = [], unread = [] } = importKind(kind) ?? {};
-  const fields = headings ? Object.keys(headings) : columns;
-  const known = [...fields, ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
-  const left = head.filter((name, at) => !known.includes(name.trim()) && data.some((row) => row[at]?.trim()));
-  if (left.length === 0) return '';
-  const names = left.map((name) => name.trim() || '—').join(', ');
-  const missing = fields.filter((name) => !head.includes(name) && !unread.includes(name));
-  const values = { columns: names, missing: missing.map((name) => name.replaceAll('_', ' ')).join(', ') };
-  return html`<p>${inMarkup([missing.length > 0 ? LEFT_OUT : 'Not imported: {columns}.', values])}</p>`;
+/** Two people, or two goods, may have one name. A ledger names each of them again for every day. */
+function saidAgain(kind: string, rows: readonly (readonly string[])[]): string {
+  if (!['customers', 'suppliers', 'items'].includes(kind)) return '';
+  const seen = new Set<string>();
+  const again = new Set<string>();
+  for (const row of csvTable(rows).rows) {
+    const name = row.cell('name', 'narration');
+    const key = `${nameKey(name)} ${row.cell('code', 'sku', 'barcode', 'phone')}`;
+    if (name && seen.has(key)) again.add(name);
+    seen.add(key);
+  }
+  if (again.size === 0) return '';
+  const names = [...again].slice(0, PREVIEW).join(', ') + (again.size > PREVIEW ? ' …' : '');
+  return html`<p>${inMarkup(['Several rows have the same name: {names}. Each is entered by itself.', { names }])}</p>`;
 }
-
-const LEFT_OUT =
-  'Not imported: {columns}. Is one of these columns among them: {missing}? Then write that name above it and choose the file again.';
-/** What a file of refused rows, or our own list of people, has besides. */
-const SENT_BACK = ['row', 'error', 'external_id'];
 
 function previewOf(head: readonly string[], data: readonly (readonly string[])[]): string {
   const shown = data.slice(0, PREVIEW);

@@ -1,0 +1,22 @@
+import { html } from '../../../core/markup.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import { OPENINGS } from '../list-headings.ts';
+import { importKind } from './kinds.ts';
+
+/** A debt or a price under a heading that nobody knows would stay behind unseen. */
+export function leftOut(kind: string, [head = [], ...data]: readonly (readonly string[])[]): string {
+  const { headings, columns = [], unread = [] } = importKind(kind) ?? { headings: OPENINGS };
+  const fields = headings ? Object.keys(headings) : columns;
+  const known = [...fields, ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
+  const left = head.filter((name, at) => !known.includes(name.trim()) && data.some((row) => row[at]?.trim()));
+  if (left.length === 0) return '';
+  const names = left.map((name) => name.trim() || '—').join(', ');
+  const missing = fields.filter((name) => !head.includes(name) && !unread.includes(name));
+  const values = { columns: names, missing: missing.map((name) => name.replaceAll('_', ' ')).join(', ') };
+  return html`<p>${inMarkup([missing.length > 0 ? LEFT_OUT : 'Not imported: {columns}.', values])}</p>`;
+}
+
+const LEFT_OUT =
+  'Not imported: {columns}. Is one of these columns among them: {missing}? Then write that name above it and choose the file again.';
+/** What a file of refused rows, or our own list of people, has besides. */
+const SENT_BACK = ['row', 'error', 'external_id'];
