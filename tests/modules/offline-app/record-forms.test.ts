@@ -171,8 +171,8 @@ test('a customer is entered with what they owe, which is put right in the same p
   expect(bilal).not.toHaveProperty('sy');
 
   // He has paid 250.50 of it.
-  const reader = { partyBalance: () => 100_000, partyStatement: (): object[] => [{}] };
-  Object.assign(shell, { bookExtent: () => 'whole', canonicalRead: () => reader });
+  const reader = { partyBalance: () => 100_000 };
+  Object.assign(shell, { bookExtent: () => 'whole', canonicalRead: () => reader, isInBooks: () => true });
   const mend = async (opening: string) => {
     shell.openEditor('customer', 'CUST-001');
     write({ opening });
@@ -185,7 +185,7 @@ test('a customer is entered with what they owe, which is put right in the same p
   shell.openEditor('customer', 'CUST-001');
   expect(field('opening')?.disabled).toBe(true);
   // The server has it, and this device hasn't heard of its entry yet: nothing is settled.
-  reader.partyStatement = () => [];
+  Object.assign(shell, { isInBooks: () => false });
   shell.openEditor('customer', 'CUST-001');
   expect(field('opening')?.disabled).toBe(false);
 });

@@ -53,7 +53,7 @@ interface ServerBalances {
   readonly isBehind: boolean;
 }
 
-type Book = Pick<CanonicalReader, 'partyBalance' | 'partyStatement'>;
+type Book = Pick<CanonicalReader, 'partyBalance'>;
 
 interface Sources {
   /** The device's book, where it can be trusted. */
@@ -76,6 +76,14 @@ const WORDS = {
 
 const unknown = (word: Phrase): PartyBalance => ({ word, state: 'unknown' });
 
+/** What a customer owes, or what a supplier is owed, by the device's own book; in minor units. */
+export function owedInBook(shell: Shell, book: Book, party: Party, isSupplier: boolean): bigint {
+  const balance = documentMoney.whole(book.partyBalance(party.uid ?? ''));
+  // The server has just taken the name with its old debt, and both are still on the way to this device.
+  if (balance === 0n && party.obm && !shell.isInBooks(party)) return BigInt(party.obm);
+  return isSupplier ? -balance : balance;
+}
+
 export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
   const { D, S, DAILY_STATE } = shell;
   const known = new Map<boolean, ServerBalances | 'failed'>();
@@ -86,14 +94,8 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
     return { amount: documentMoney.amount(amount), word: WORDS[isSupplier ? 'supplier' : 'customer'][state], state };
   }
 
-  function balanceIn(book: Book, { party, isSupplier }: DailyParty): string {
-    const { uid = '', fresh, obm } = party;
-    const balance = documentMoney.whole(book.partyBalance(uid));
-    // The server has just taken the old debt, and its entry is still on the way to this device.
-    const isComing = balance === 0n && fresh && obm && book.partyStatement(uid).length === 0;
-    if (isComing) return shell.majorOf(obm);
-    return shell.majorOf(isSupplier ? -balance : balance);
-  }
+  const balanceIn = (book: Book, { party, isSupplier }: DailyParty) =>
+    shell.majorOf(owedInBook(shell, book, party, isSupplier));
 
   /** Looked up once for all balances of one drawing. */
   let sources: Sources | undefined;

@@ -17,6 +17,7 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import { KNOWN_PERSON, personFinder } from '../../../shared/same-person.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { owedInBook } from '../daily/party-balances.ts';
 import { normName } from '../lookups.ts';
 import { finishSave } from './finish-save.ts';
 
@@ -53,14 +54,10 @@ export function installPartyForms(shell: Shell): object {
   const { $, D, FORMS_STATE: FORMS, toast, editRecord } = shell;
   const ground = { $, D, toast, editRecord, normName };
 
-  function owed(party: Party): bigint | undefined {
-    if (!party.uid || shell.bookExtent() !== 'whole') return undefined;
-    const book = shell.canonicalRead();
-    const balance = BigInt(book.partyBalance(party.uid));
-    // The server has just taken the old debt, and its entry is still on the way to this device.
-    if (balance === 0n && party.obm && book.partyStatement(party.uid).length === 0) return BigInt(party.obm);
-    return D.suppliers.includes(party) ? -balance : balance;
-  }
+  const owed = (party: Party) =>
+    party.uid && shell.bookExtent() === 'whole'
+      ? owedInBook(shell, shell.canonicalRead(), party, D.suppliers.includes(party))
+      : undefined;
 
   const fieldsOf = (list: PartyList, party: Party | undefined) => {
     const { label, examples, needs, owes } = PARTIES[list];
