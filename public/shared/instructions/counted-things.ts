@@ -17,13 +17,13 @@ export function countsThings(text: string, amount: string, currency: string): bo
   if (at < 0) return !text.includes(amount) && new RegExp(`\\d (?:${UNIT_WORDS})(?: |$)`).test(text);
   if (money.test(before) || money.test(next)) return false;
   const value = Number(amount);
-  if (YEAR.test(amount) && !isKnownParty(before) && !(before ? isActing(before) : next !== 'ka')) return true;
+  if (YEAR.test(amount) && YEARLY.test(before)) return true;
   if (MEASURE.test(next) || /^(?:no|number|#)\.?$/.test(before)) return true;
-  if (value >= MANY) return false;
   const end = words.findIndex((word, place) => place > at && isLittle(word));
   const named = words.slice(at + 1, end < 0 ? undefined : end);
   const last = named.at(-1) ?? '';
   if (named.length > 1 && ORDERED.test(last)) return true;
+  if (value >= MANY) return false;
   if (PLACE.test(before) || [before, next, last].some((word) => COUNTABLE.test(word))) return true;
   if (value >= FEW || named.length === 0 || isKnownParty(next)) return false;
   // Nothing costs a few rupees. In other money "12 parking" is a price, and "12 tickets" isn't.
@@ -32,12 +32,12 @@ export function countsThings(text: string, amount: string, currency: string): bo
 
 /** Less than this is hardly a sum of rupees. */
 const FEW = 20;
-/** From here on it is money, even before "workers" or "months". */
-const MANY = 1000;
+/** More than this is money, even before "workers" or "months". */
+const MANY = 100;
 /** "Rent for march 2026". A round number is a sum. */
 const YEAR = /^20[23][1-9]$/;
-const isActing = (word: string): boolean => VERBS.has(word) || BEHIND.has(word);
-const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|pairs?|gallons?|units?|kms?|percent)$`);
+const YEARLY = new RegExp(`^(?:${MONTH}|for|of|in|year|saal|rent|kiraya|tax|insurance|zakat)$`);
+const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|pairs?|gallons?|units?|kms?|percent|days|cups|plates|bricks)$`);
 const COUNTABLE = new RegExp(
   `^(?:${HOUR}|days?|weeks?|months?|years?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cheques|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$`,
 );

@@ -37,7 +37,8 @@ borrowed 2 bags from ali
 ghar ke liye 2 kilo cheeni li
 paid rent for march 2026
 paid tax 2025
-150 workers ko salary di
+200 cups chai cash
+500 samose mangwaye
 365 days insurance paid
 30 chai mangwayi
 30 km petrol
@@ -64,6 +65,10 @@ paid 40000 for 2 months rent => 40000
 rent for march 2026 40000 paid cash => 40000
 bilal ne 2025 diye => 2025
 chai mangwayi 500 => 500
+petrol 2026 => 2026
+repair of shop 500 => 500
+500 workers lunch => 500
+paid 500 rent for last month => 500
 5000 mahine ka kiraya diya => 5000
 500 mazdoor ko diye => 500
 paid 9000 electricity bills => 9000

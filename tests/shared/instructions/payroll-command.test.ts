@@ -42,6 +42,7 @@ ali ki tankhwah deni hai => ?
 
 # Ahead of the wages
 gave Ali 5000 salary advance => payroll.advance Ali 5000
+gave Ali 900 salary advance, recover 300 a month => payroll.advance Ali 900 +300
 salary advance 5000 to Ali => payroll.advance Ali 5000
 advance salary 10000 to Sana Mir from bank, recover 2000 per month => payroll.advance Sana Mir 10000 +2000 bank
 ali ko 5000 tankhwah advance diya => payroll.advance Ali 5000
