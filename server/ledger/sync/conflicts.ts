@@ -36,7 +36,8 @@ export function openConflict(call: Call, operation: Operation, { code, message }
   call.book.run(
     `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, code, server_message, created_at)
      VALUES (?, ?, ?, 'rejected', ?, ?, ?, ?)
-     ON CONFLICT (op_id) DO UPDATE SET code = excluded.code, server_message = excluded.server_message`,
+     ON CONFLICT (op_id) DO UPDATE SET code = excluded.code, server_message = excluded.server_message,
+       operation = iif(json_type(operation, '$.payload') IS NULL, excluded.operation, operation)`,
     [uuidv7(), op_id, entity_type, kept, code, message, call.now.toISOString()],
   );
 }
@@ -101,8 +102,13 @@ export const isTaken = (call: Call, id: string): boolean => findConflict(call, i
 /** The operation as the device sent it, to try it again; none when the conflict is settled. */
 export function refusedOperation(call: Call, id: string): Operation | undefined {
   const { operation, resolved_at } = findConflict(call, id);
-  return resolved_at === null ? readOperation(operation) : undefined;
+  if (resolved_at !== null) return undefined;
+  const refused = readOperation(operation);
+  return refused.payload ? refused : refuse(409, 'CONTENT_ON_DEVICE', CONTENT_ON_DEVICE);
 }
+
+const CONTENT_ON_DEVICE =
+  'Only the device that sent this still has its content. Settle what the server says, then open Zarlen on that device: it sends this again.';
 
 /** The documents that devices make without a connection, each with the field that has its day. */
 const DAYS: Readonly<Record<string, string>> = {

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { expect } from 'vitest';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { limitRefused } from '../../../server/ledger/sync/conflicts.ts';
+import { openSqlite } from '../../../server/sqlite.ts';
 import { type Answer, type Client, test } from '../harness.ts';
 import { expectAgreement } from '../proved.ts';
 import { device, openShop, purchaseOf } from './device.ts';
@@ -430,6 +433,27 @@ test('a refused operation waits for a person, once, and can be tried again', asy
   await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
   expect((await till.push([edit])).results).toMatchObject([{ status: 'rejected', dropped: true }]);
   expect((await till.pull()).at(-1)).toMatchObject({ op_type: 'product:UPDATE', payload: { id: rice, name: 'Rice' } });
+});
+
+test('of what was too much to keep, people read why it was refused, and who has the rest: it comes back with the next upload', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, sale, rice } = await openShop(owner);
+  const refused = till.operation('sale', sale('50'));
+  await till.push([refused]);
+  const { tenant_id } = await owner.get('/auth/me');
+  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  limitRefused({ book }, { size: 1 });
+  book.close();
+  const [{ id, server_message }] = (await owner.get('/sync/conflicts')).conflicts;
+  const retry = () => owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'retry' });
+  await expect(retry()).rejects.toMatchObject({ code: 'CONTENT_ON_DEVICE' });
+  expect(await owner.get(`/sync/conflicts/${id}`)).toMatchObject({ server_message, original_payload: null });
+
+  await till.push([refused]);
+  await till.do(['purchase', purchaseOf(rice, '40')]);
+  expect(await retry()).toMatchObject({ resolution: 'retry' });
 });
 
 test('what was sold before its month was closed is posted today, once, at the tax of its day', async ({ server }) => {
