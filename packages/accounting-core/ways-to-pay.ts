@@ -1,6 +1,10 @@
 import { AccountCode } from './chart.ts';
 
-/** The ways in which money changes hands, each with the account of the chart under which all accounts for it stand. */
+/**
+ * The ways in which money changes hands, each with the account of the chart under which all accounts for it stand. For a further one
+ * the compiler names what else needs a word. It doesn't name two places that know of the bank alone: `readReceipt` in
+ * `services/offline/offline-body-map-sale.ts`, and `INTENTS` in `services/api/sync-upload.ts`.
+ */
 export const MONEY_HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
 
 export type WayToPay = keyof typeof MONEY_HEADS;
@@ -23,4 +27,8 @@ export const WAY_CHOICES = WAYS_TO_PAY.map((way) => [way, WAY_NAMES[way]] as con
 
 /** How a sale is settled, as its forms send it: in one of these ways, or later. */
 export type TenderMethod = (typeof WAY_NAMES)[WayToPay] | 'Credit';
+/** How money comes with a sale. Where none does, it is as good as cash. */
+export const wayOfTender = (method: TenderMethod): WayToPay =>
+  WAYS_TO_PAY.find((way) => WAY_NAMES[way] === method) ?? 'cash';
+
 export const TENDER_METHODS: readonly TenderMethod[] = [...Object.values(WAY_NAMES), 'Credit'];

@@ -1,3 +1,4 @@
+import { isWayToPay } from '../../accounting-core/ways-to-pay.ts';
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
 import { ifStated } from './posting.ts';
 import type { PlannedService } from './sale-lines.ts';
@@ -23,7 +24,8 @@ export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, 
     ...(plan && { id: plan.id, pharmacy_policy: sale.pharmacyPolicy ?? undefined }),
     customer_id: sale.customerId || null,
     ...settlement(sale.receipt),
-    payment_method: sale.paymentMethod === 'bank' ? 'bank' : undefined,
+    // Cash goes without saying.
+    payment_method: isWayToPay(sale.paymentMethod) && sale.paymentMethod !== 'cash' ? sale.paymentMethod : undefined,
     ...(paidInto && { cash_account_id: paidInto }),
     ...(plan
       ? { warehouse_id: plan.warehouseId, sale_date: plan.date }

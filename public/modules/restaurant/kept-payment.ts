@@ -37,7 +37,7 @@ export async function openKeptPayment(page: Page, order: OfflineRestaurantOrder,
     bodyOf(typed): OrderPayment {
       const { payment_method, tendered, tax_code, tax_amount } = paymentOf(typed);
       const missing = BigInt(net) + minor(tax_amount) - minor(tendered);
-      if (payment_method === 'bank' && missing !== 0n) {
+      if (payment_method !== 'cash' && missing !== 0n) {
         throw new WrongField('tendered', 'A bank payment must equal the total.');
       }
       if (missing > 0n) throw new WrongField('tendered', 'The tendered amount is less than the total.');

@@ -147,7 +147,7 @@ function expenseInput(body: Body, { currency, book }: MapContext): OfflineExpens
   const paymentMethod = (pickText(body, 'payment_method', 'paymentMethod') ?? 'cash').toLowerCase();
   const { tax_amount, tax_minor } = body;
   const isMore =
-    !['cash', 'bank'].includes(paymentMethod) ||
+    !isWayToPay(paymentMethod) ||
     says(body, 'party_id', 'partyId', 'cash_account_id', 'cashAccountId', 'tax_code', 'taxCode') ||
     (Boolean(tax_amount) && amountMinor(tax_amount, currency, pickText(body, 'expense_date')) !== 0n) ||
     !/^0*$/.test(textOf(tax_minor) ?? '');

@@ -1,3 +1,4 @@
+import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -122,7 +123,7 @@ function checkSaleTerms(body: Body): void {
 /** "Other" is what credit has become by now: a customer owes the whole sale. */
 function isOfflineTender({ payment_method, customer_id, amount_received, currency }: Body): boolean {
   const tender = String(payment_method || 'cash').toLowerCase();
-  if (tender !== 'other') return ['cash', 'bank', 'credit'].includes(tender);
+  if (tender !== 'other') return isWayToPay(tender) || tender === 'credit';
   return Boolean(customer_id) && isZero(amount_received, currency);
 }
 

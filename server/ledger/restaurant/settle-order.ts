@@ -98,7 +98,7 @@ function payOrder(call: Call, order: SqlRow, payment: Payment): void {
   }
   const tendered_minor = minorOf(call, payment.tendered);
   const change = tendered_minor - Number(billed.total_minor);
-  if (change < 0 || (change > 0 && payment_method === 'bank')) {
+  if (change < 0 || (change > 0 && payment_method !== 'cash')) {
     const why =
       change < 0 ? 'The order comes to {total}. Less was tendered.' : 'A bank payment must be exactly {total}.';
     refuse(422, 'TENDER_MISMATCH', [why, { total: majorText(call, billed.total_minor) }]);

@@ -7,7 +7,7 @@ import {
 } from '../../../packages/accounting-core/calculators/order-part.ts';
 import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
-import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { type TenderMethod, wayOfTender } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -146,7 +146,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     warehouseId,
     saleDate: invoice.date,
     notes: invoice.notes.trim() || null,
-    paymentMethod: invoice.method === 'Bank' ? ('bank' as const) : ('cash' as const),
+    paymentMethod: wayOfTender(invoice.method),
     items: lines.map(({ line, now, terms }) => ({
       productId: line.product_id,
       qty: quantityText(now),

@@ -111,7 +111,7 @@ export const OPERATION_RESULTS = {
       isDigits(tendered) &&
       isDigits(total) &&
       BigInt(tendered) === BigInt(total) + BigInt(value) &&
-      (body.payment_method !== 'bank' || value === '0'),
+      (body.payment_method === 'cash' || value === '0'),
   }),
 
   '/vehicles': shows({
