@@ -50,10 +50,10 @@ export interface Migration {
   fill?: (db: SqlStatements) => Iterable<number>;
 }
 
-/** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 42;
-
-/** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
+/**
+ * Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. After one,
+ * `npx vitest run tests/database/migrations.test.ts -u` writes `new-book.json` anew.
+ */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 1, name: 'initial_local_schema', sql: coreTables },
   { version: 2, name: 'outbox_operation_format', sql: outboxOperationFormat },
@@ -103,6 +103,9 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 41, name: 'sums_by_party', sql: partySums, fill: countPartySums },
   { version: 42, name: 'stock_on_hand', sql: stockSums, fill: countStock },
 ];
+
+/** The schema version that this release reads and writes. */
+export const LOCAL_SCHEMA_VERSION = Math.max(...LOCAL_MIGRATIONS.map(({ version }) => version));
 
 const VERSION_TABLE = `
 CREATE TABLE IF NOT EXISTS local_schema_version (

@@ -8,6 +8,7 @@ import { makeReport } from '../../../public/services/reports/report-makers.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { writeValuedItem } from '../../../public/shared/stock-lines.ts';
+import { cellsOf } from './cells-of.ts';
 
 beforeEach(() => {
   vi.stubGlobal('Money', createMoney({ engine: () => offlineEngine, identities: () => [{ currency: 'PKR' }] }));
@@ -40,7 +41,7 @@ function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['
     taxRates: [18],
     stock,
   };
-  return makeReport(key, needs).rows.map(({ c }) => c.join(' | '));
+  return cellsOf(makeReport(key, needs)).map(([, ...cells]) => cells.join(' | '));
 }
 
 const item = (n: string, s: string, k = '10') => ({ c: n, n, s, k });

@@ -5,6 +5,7 @@ import type { ReportKey } from '../../../public/services/reports/report-cards.ts
 import { makeReport } from '../../../public/services/reports/report-makers.ts';
 import type { AccountHead, ShellBook } from '../../../public/shared/shell-records.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
+import { cellsOf } from './cells-of.ts';
 
 installPageMoney('PKR');
 
@@ -51,7 +52,7 @@ function rowsOf(
     taxRates: [18],
     month: 'March 2026',
   };
-  return makeReport(key, needs).rows.map(({ c, k }) => [k ?? 'row', ...c]);
+  return cellsOf(makeReport(key, needs));
 }
 
 interface Known extends Partial<Record<keyof CanonicalReader, () => unknown>> {
