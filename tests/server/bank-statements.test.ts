@@ -159,6 +159,13 @@ test('what a bank writes beside its movements turns none of them round, and hold
   const pending = 'Date,Text,Amount\nPending,Fuel,-9\n2026-02-03,Rent,-5';
   expect(await preview(pending, '99500')).toMatchObject({ error_count: 0, pending_count: 1, valid_row_count: 1 });
 
+  const failed = 'Date,Text,Amount,Status\n2026-02-03,Fuel,-9,Failed\n2026-02-03,Rent,-5,Completed';
+  expect(await preview(failed, '99500')).toMatchObject({ error_count: 0, pending_count: 1, valid_row_count: 1 });
+  for (const [out, into] of ['Money sent/Money received', 'Out/In', '-/+'].map((words) => words.split('/'))) {
+    const wallet = `Date,Amount,Type\n2026-02-03,5,${out}\n2026-02-03,1,${into}`;
+    expect(await preview(wallet, '99600'), out).toMatchObject({ error_count: 0, source_net_minor: '-400' });
+  }
+
   const days = (...written: string[]) => ['Date,Amount', ...written.map((day) => `${day},1`)].join('\n');
   const asked = { date: '2026-02-01', date_format: 'DD/MM/YYYY', other_date: '2026-01-02', other: 'MM/DD/YYYY' };
   expect(await preview(days('2/2/2026', '1/2/2026'), '100200', 'DD/MM/YYYY')).toMatchObject({ unclear_day: asked });

@@ -102,7 +102,7 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
   const told = isSigned
     ? undefined
     : sideColumn(head.cells, head.cells.indexOf(columns.amount ?? '\n'), (at) =>
-        movements.map(({ values }) => values[at]),
+        movements.map(({ values }) => sideWord(values[at])),
       );
 
   let pending = 0;
@@ -145,7 +145,8 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     } else {
       const amount = amounts.reduce(
         (sum, { column, minor = 0 }) =>
-          sum + (column === 'debit' ? side : told?.sideOf(record.values[told.at]) === 'debit' ? -1 : 1) * minor,
+          sum +
+          (column === 'debit' ? side : told?.sideOf(sideWord(record.values[told.at])) === 'debit' ? -1 : 1) * minor,
         0,
       );
       rows.push({
@@ -162,7 +163,12 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
 }
 
 /** The bank has not booked it yet, and may never do so. */
-const PENDING = /^\s*(pending|not (yet )?(booked|posted)|uncleared)\s*$/i;
+const PENDING = /^\s*(pending|not (yet )?(booked|posted)|uncleared|failed|declined|rejected|cancell?ed)\s*$/i;
+
+/** Wallets say "Sent" and "Money in" where banks write Dr and Cr. */
+const OUT = /^\s*(-|((money|cash|amount) )?(out|sent|paid)|outgoing)\s*$/i;
+const IN = /^\s*(\+|((money|cash|amount) )?(in|received)|incoming)\s*$/i;
+const sideWord = (text = ''): string => (OUT.test(text) ? 'Dr' : IN.test(text) ? 'Cr' : text);
 
 interface Head {
   readonly at: number;
