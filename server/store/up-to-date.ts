@@ -16,6 +16,7 @@ import { goodsTextsMigration } from '../ledger/goods-texts.ts';
 import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
+import { namedEndsMigration } from '../ledger/named-ends.ts';
 import { goodsAheadMigration } from '../ledger/stock/far-ahead.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
 import { foundUncosted } from '../ledger/stock/found-uncosted.ts';
@@ -28,7 +29,6 @@ import {
 } from '../ledger/stock/stock-layers.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
 import { resumedRatesMigration } from '../ledger/tax/tax-rates.ts';
-import { namedEndsMigration } from '../ledger/withdrawn-terms.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
 import type { BookForm } from './businesses.ts';
 import { isSuspect, readThrough } from './damaged-book.ts';

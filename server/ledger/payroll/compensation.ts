@@ -14,9 +14,9 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { partId } from '../money/split-payments.ts';
+import { nameEnd } from '../named-ends.ts';
 import { tell } from '../record.ts';
 import { withRevision } from '../versions.ts';
-import { nameEnd } from '../withdrawn-terms.ts';
 import { PAY_BASES, type PayBasis, type PayTerms } from './pay.ts';
 import { daysOf, WAGES_POSTED } from './withholding.ts';
 

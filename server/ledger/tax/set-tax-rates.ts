@@ -8,9 +8,9 @@ import { refuse } from '../../http/refusal.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
+import { namedEnd, nameEnd } from '../named-ends.ts';
 import { soldLines } from '../sales/returnable.ts';
 import { wake } from '../sync/listeners.ts';
-import { namedEnd, nameEnd } from '../withdrawn-terms.ts';
 import { keepReplacedTaxes } from './held-taxes.ts';
 import { taxLocations } from './tax-locations.ts';
 import {
