@@ -9,6 +9,8 @@ export interface AuthorityResult {
   result?: unknown;
   /** A refusal's code or sentence. */
   reason?: string;
+  /** The refusal itself, which may ask something. */
+  refusal?: unknown;
   /** The sentence of a refusal whose reason is a code. */
   sentence?: string;
   /** Ends when a refused document has been kept as a draft; it may rewrite `reason` then. */

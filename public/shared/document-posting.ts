@@ -25,6 +25,8 @@ export interface PurchaseDraft extends PurchaseBill {
   taxCode?: string;
   /** The tax that the supplier claims. */
   taxMinor?: MinorText | number | bigint;
+  /** Whether its goods were there when the stock was counted, once somebody was asked. */
+  keepsCount?: boolean | undefined;
   /** The answer waits until the device has stored the purchase. */
   durable?: boolean;
 }

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, emptyOr, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { day, emptyOr, flag, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
@@ -57,6 +57,7 @@ const receipt = record({
   currency: optional(text(3)),
   warehouse_id: optional(id),
   notes: optional(text(2000)),
+  keeps_count: emptyOr(flag),
   items: list(record({ order_line_id: id, qty_receiving: quantity }), { min: 1, max: 500 }),
 });
 
@@ -108,6 +109,7 @@ export default defineRoutes(
       date,
       placeId: body.warehouse_id,
       notes: body.notes,
+      keepsCount: body.keeps_count,
       items: body.items.map((item) => ({ lineId: item.order_line_id, qty: item.qty_receiving })),
     });
     if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });

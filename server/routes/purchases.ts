@@ -16,7 +16,7 @@ import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/pur
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { keepingCounts } from '../ledger/stock/counted-since.ts';
-import { momentEntered, takeOutFound } from '../ledger/stock/late-moves.ts';
+import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -125,9 +125,7 @@ function reversePurchase(call: ReversalCall) {
 function postNew(call: Call & { readonly body: PurchaseBody }, purchaseId: string): boolean {
   const purchase = purchaseFromBody(call, { ...call.body, id: purchaseId });
   confirmDate(call, purchase.purchaseDate);
-  const { replayed } = postPurchaseBill(call, purchase);
-  const cameAt = momentEntered(call);
-  if (!replayed && cameAt) takeOutFound(call, purchaseId, cameAt);
+  const { replayed } = postPurchaseBill(call, { ...purchase, enteredAt: momentEntered(call) });
   if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
   return replayed;
 }

@@ -82,7 +82,7 @@ function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
   });
   const cameAt = momentEntered(call);
   // Damaged goods weren't counted with the others.
-  if (!replayed && cameAt && !isSpoilt) takeOutFound(call, returnId, cameAt);
+  if (!replayed && cameAt && !isSpoilt) takeOutFound(call, returnId, { at: cameAt });
   if (!replayed) recordChange(call, { entity: 'return', id: returnId, action: 'post' });
   return { ...readReturn(call, returnId), replayed };
 }

@@ -391,3 +391,51 @@ test('who changes goods that were counted since reads what there will be, and sa
   await staff.getByText('Product updated').waitFor();
   expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '20' }, { qty: '20' }]);
 });
+
+test('a bill that is typed only after its goods were counted asks when they came, at both doors', async ({ shop }) => {
+  shop.expectError(/status of 409|ERR_INTERNET_DISCONNECTED/);
+  const { owner } = shop;
+  await owner.post('/suppliers', { name: 'Karim Mills' });
+  const terms = { purchase_price: '10', selling_price: '15', opening_qty: '20' };
+  for (const name of ['Rice', 'Sugar']) {
+    const { id: product_id } = await owner.post('/products', { name, sku: name, ...terms });
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '28' }] });
+  }
+  const before = 'Before the stock was countedStock afterwards: ';
+
+  const staff = await openPage(shop, '/purchases', { width: 360 });
+  await staff.getByRole('button', { name: 'New Purchase', exact: true }).click();
+  const dialog = staff.getByRole('dialog', { name: 'New Purchase' });
+  await dialog.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Karim Mills' });
+  await dialog.getByLabel('Add product').selectOption({ index: 1 });
+  await dialog.getByLabel('Qty').fill('8');
+  await dialog.getByRole('button', { name: 'Save Purchase' }).click();
+  await dialog.getByText('When did these goods come?').waitFor();
+  await dialog.getByLabel(`${before}Rice: 28`).check();
+  await dialog.getByRole('button', { name: 'Save Purchase' }).click();
+  await dialog.getByText('Purchase saved').waitFor();
+
+  // The owner's device knows of the count itself.
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const counts = `SELECT 1 FROM stock_movements WHERE movement_type = 'count'`;
+  const known = () => page.evaluate((sql) => globalThis.__ZARLEN_V6_LOCAL__?.raw().all(sql).length, counts);
+  await expect.poll(known).toBe(2);
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await page.click('#zarlenFab');
+  await page.getByText('More actions').click();
+  await page.click('#createSheet [data-sheet="grn"]');
+  await page.getByLabel('Supplier', { exact: true }).selectOption({ index: 1 });
+  await page.getByLabel('Product', { exact: true }).selectOption('Sugar');
+  await page.getByLabel('Qty').fill('8');
+  await page.getByLabel('Unit Cost').fill('10');
+  await page.click('#formSave');
+  await page.getByText('When did these goods come?').waitFor();
+  await page.getByLabel(`${before}Sugar: 28`).check();
+  await page.click('#formSave');
+  await page.locator('#formSheet').waitFor({ state: 'hidden' });
+  await page.context().setOffline(false);
+  await expect.poll(async () => (await owner.get('/purchases')).length, { timeout: 20_000 }).toBe(2);
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '28' }, { qty: '28' }]);
+});

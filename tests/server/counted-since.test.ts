@@ -268,3 +268,65 @@ test.for(['FIFO', 'LIFO', 'WAC'])(
     expect(await balances(owner, '1200', '5100', '5000')).toEqual(['150.00', '10.00', '40.00']);
   },
 );
+
+/** 20 bags are in the books and 8 came yesterday. They are counted, and then somebody types the bill. */
+const LATE: { counted: string; keeps?: boolean; left: number; asked?: boolean; days?: number }[] = [
+  { counted: '28', keeps: true, left: 28, asked: true },
+  { counted: '28', keeps: false, left: 36, asked: true },
+  // Three of them were really gone.
+  { counted: '25', keeps: true, left: 25, asked: true },
+  // One that turned up can't be the bill, and neither can what was found long ago.
+  { counted: '21', keeps: true, left: 29 },
+  { counted: '20', keeps: true, left: 28 },
+  { counted: '28', keeps: true, left: 36, days: 10 },
+  // Other software isn't asked.
+  { counted: '28', left: 36 },
+];
+
+test('a bill that is typed only after its goods were counted brings them once, where the person says so', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  const doors = ['purchase', 'order'];
+  for (const [at, { counted, keeps, left, asked = false, days = 1 }] of LATE.entries()) {
+    for (const door of at === 0 ? doors : doors.slice(0, 1)) {
+      const name = `Rice ${at} ${door}`;
+      const rice = { name, purchase_price: '10', selling_price: '15', opening_qty: '20' };
+      const { id: product_id } = await owner.post('/products', rice);
+      const goods = { product_id, qty: '8', unit_cost: '10' };
+      const order = await owner.post('/purchase-orders', { supplier_id, items: [goods] });
+      const [line] = (await owner.get(`/purchase-orders/${order.id}`)).items;
+      const [before] = await balances(owner, '5100');
+      await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
+      server.pass({ hours: 24 * days });
+      const id = randomUUID();
+      const received = { id, items: [{ order_line_id: line.id, qty_receiving: '8' }] };
+      const enter = (keeps_count: boolean | null | undefined) =>
+        door === 'order'
+          ? owner.post(`/purchase-orders/${order.id}/receive`, { ...received, keeps_count })
+          : owner.post('/purchases', { id, supplier_id, items: [goods], keeps_count });
+      const told = await countedBefore(enter(keeps === undefined ? undefined : null));
+      expect([name, told]).toEqual([name, asked ? [expect.objectContaining({ name, kept: counted })] : undefined]);
+      // The answer was lost once.
+      if (asked) for (const _ of [1, 2]) await enter(keeps);
+      const shelves: Answer[] = await owner.get('/stock/by-location');
+      const shelf = shelves.find((one) => one.product_id === product_id);
+      expect([name, shelf?.qty, shelf?.value]).toEqual([name, String(left), `${left}0.00`]);
+      const [after] = await balances(owner, '5100');
+      expect([name, Number(after) - Number(before)]).toEqual([name, 280 - 10 * left]);
+      if (!asked) continue;
+      // The bill was somebody else's: what was counted lies there all the same.
+      await owner.post(`/purchases/${id}/reverse`, { reason: 'Not ours' });
+      const now: Answer[] = await owner.get('/stock/by-location');
+      const still = now.find((one) => one.product_id === product_id);
+      expect([name, still?.qty, still?.value]).toEqual([name, counted, `${counted}0.00`]);
+      // And what the count had found may be the next one.
+      const next = { supplier_id, items: [goods] };
+      await countedBefore(owner.post('/purchases', { ...next, keeps_count: null }));
+      await owner.post('/purchases', { ...next, keeps_count: true });
+      // Now it is accounted for.
+      await owner.post('/purchases', { ...next, keeps_count: null });
+    }
+  }
+});

@@ -22,6 +22,7 @@ export function purchaseFromPayload(payload: unknown): OfflinePurchase {
     taxCode: purchase.text('tax_code'),
     taxRatePpm: purchase.whole('tax_rate_ppm'),
     priceMode: purchase.oneOf('price_mode', 'exclusive', 'inclusive'),
+    keepsCount: purchase.flag('keeps_count'),
     items,
   };
 }

@@ -28,6 +28,7 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
         })),
     tax_code: purchase.taxCode ?? undefined,
     price_mode: purchase.priceMode || undefined,
+    keeps_count: purchase.keepsCount ?? undefined,
     items: purchase.items.map((item, at) => ({
       ...(plan && { id: plan.lines[at]?.id }),
       product_id: item.productId,

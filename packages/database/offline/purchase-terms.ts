@@ -19,6 +19,8 @@ export interface OfflinePurchase {
   taxMinor?: number | null | undefined;
   /** The pharmacy rules that the device knew. They are only passed on to the server. */
   pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
+  /** Whether its goods were there when the stock was counted, as the person says; null where somebody enters it who can be asked. */
+  keepsCount?: boolean | null | undefined;
   items: readonly PurchaseItem[];
 }
 

@@ -1,4 +1,5 @@
 import { negated } from '../../database/offline/exact-amounts.ts';
+import { COUNTED } from '../../database/offline/typed-late.ts';
 import type { SqliteLike } from '../../database/sqlite-like.ts';
 import type { SyncChange } from '../wire.ts';
 import {
@@ -91,7 +92,7 @@ export const applyStockAdjustment: Apply = (db, change) => {
   addLines(db, change, document, {
     warehouseId,
     date: payload.adjustment_date,
-    movementType: 'adjustment',
+    movementType: payload.is_count ? COUNTED : 'adjustment',
     sourceType: 'stock_adjustment',
     quantity: 'qty_delta',
     costLabel: 'Adjustment unit cost',

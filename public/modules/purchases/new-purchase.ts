@@ -124,7 +124,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
           : undefined;
       return {
         path: isDirect ? '/purchases' : '/purchase-orders',
-        body: { ...terms, ...(payment && { initial_payment: payment }) },
+        body: { ...terms, ...(payment && { initial_payment: payment }), ...(isDirect && { keeps_count: null }) },
         ...(!isDirect && { key: terms.id }),
         lines: lines.all(),
         supplier: suppliers.find(({ id }) => id === terms.supplier_id)?.name ?? '',

@@ -107,6 +107,7 @@ export async function receivePOModal(
           ...(place && { warehouse_id: place }),
           notes: typed('notes'),
           items,
+          keeps_count: null,
         },
       };
     },

@@ -125,6 +125,7 @@ function purchaseBody(deps: DocumentDependencies, bill: PurchaseDraft, supplier:
     ...(bill.taxCode && { tax_code: bill.taxCode }),
     ...(bill.priceMode && { price_mode: bill.priceMode }),
     ...tax,
+    keeps_count: bill.keepsCount ?? null,
     ...(isZeroRated && tax_rate_ppm === 0 && zeroTaxCode && { tax_code: 'ZERO' }),
   };
 }

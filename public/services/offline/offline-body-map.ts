@@ -72,6 +72,7 @@ function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
     taxRatePpm: pickRate(body, 'tax_rate_ppm', 'taxRatePpm'),
     priceMode: pickWord(body, 'price_mode', 'priceMode'),
     taxCode: pickText(body, 'tax_code'),
+    ...(typeof body.keeps_count === 'boolean' && { keepsCount: body.keeps_count }),
     items: linesIn(body.items).map((line) => ({
       productId: pickText(line, 'product_id', 'productId') ?? '',
       qty: pickText(line, 'qty') ?? '',

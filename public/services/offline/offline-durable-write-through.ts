@@ -37,7 +37,7 @@ export function createDurableWriteThrough(
       return { ok: true, engaged: true, id: result.id, result };
     } catch (error) {
       const reason = messageOf(error);
-      return { ok: false, engaged: true, id: String(body.id), reason };
+      return { ok: false, engaged: true, id: String(body.id), reason, refusal: error };
     }
   }
 

@@ -12,7 +12,7 @@ import { enabledModules } from '../session/enabled-modules.ts';
 import { type Body, checkPurchaseTerms, isPresent, linesIn, says } from './offline-body-map-values.ts';
 import { beginDurableSave } from './offline-durable-save.ts';
 import { dataUnavailable } from './offline-sales-book.ts';
-import { checkOfflineSalePeriod, checkOfflineSaleTax } from './offline-sales-checks.ts';
+import { askWhenItCame, checkOfflineSalePeriod, checkOfflineSaleTax } from './offline-sales-checks.ts';
 import type { OfflineStockDrafts } from './offline-stock-policy-drafts.ts';
 
 /**
@@ -60,8 +60,11 @@ export function createDurableDocuments({ page }: Pick<Platform, 'page'>, drafts:
       save.checkTerms(body);
       const forget = await drafts.prepareOfflineStockIntent(save.book, path, body);
       save.verify();
-      const checkDay = () => checkOfflineSalePeriod(body.purchase_date ?? body.order_date, save.book);
-      const answer = await save.post(path, body, checkDay, forget);
+      const check = () => {
+        checkOfflineSalePeriod(body.purchase_date ?? body.order_date, save.book);
+        askWhenItCame(body, save.book);
+      };
+      const answer = await save.post(path, body, check, forget);
       send(page, 'zarlen:stock-drafts-changed');
       return answer;
     },

@@ -1,4 +1,6 @@
 import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import { defaultWarehouse } from '../../../packages/database/offline/posting.ts';
+import { FOUND_MORE, foundBefore } from '../../../packages/database/offline/typed-late.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -70,6 +72,20 @@ export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSa
       'PERIOD_NOT_CONFIGURED',
     );
   }
+}
+
+/** Refuses a purchase whose goods a stock count may have found already, until somebody says so. The server asks the same. */
+export function askWhenItCame(purchase: Body, book: LocalBook): void {
+  const place = pick(purchase, 'warehouse_id', 'warehouseId') ?? defaultWarehouse(book);
+  if (purchase.keeps_count !== null || !place) return;
+  const goods = linesIn(purchase.items).map((line) => ({
+    productId: String(pick(line, 'product_id', 'productId')),
+    qty: String(pick(line, 'qty')),
+  }));
+  const day = String(pick(purchase, 'purchase_date', 'order_date'));
+  const counted = foundBefore(book.raw(), day, String(place), goods);
+  if (counted.length === 0) return;
+  throw new ApiError(FOUND_MORE, { status: 409, code: 'COUNTED_SINCE', body: { counted, came: true } });
 }
 
 /** True when the book has nothing of the ticket, so that it may be changed and entered again. */

@@ -1,6 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html, safeHtml } from '../../core/markup.ts';
-import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf, isList } from '../answers/answer-reading.ts';
@@ -11,17 +10,22 @@ export const COUNT_QUESTION = 'What had the stock count found?';
 /** By what a request says under `keeps_count`. */
 export const countAnswer = (keeps: unknown): string => (keeps ? 'This mistake' : 'Something else, such as a breakage');
 
+/** Asked of a bill that is typed only now. */
+const ARRIVAL_QUESTION = 'When did these goods come?';
+const arrivalAnswer = (keeps: unknown): string =>
+  keeps ? 'Before the stock was counted' : 'After the stock was counted';
+
 const FIELD = 'keeps_count';
 const MOST_NAMED = 5;
 
 /**
- * The server refuses what changes goods that were counted since, and asks what the count had found: any form can answer. True once
- * the question stands in it.
+ * The server refuses what changes goods that were counted since, and asks what the count had found, or of a purchase whether its goods
+ * were there: any form can answer. True once the question stands in it.
  */
-export function asksOfCount(sheet: HTMLFormElement, refused: unknown, isTakenBack: boolean): boolean {
+export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack = false): boolean {
   if (!isRecord(refused) || refused.code !== 'COUNTED_SINCE') return false;
-  sheet.querySelector('[data-count-question]')?.remove();
-  const { counted } = fieldsOf(refused.body);
+  fields.querySelector('[data-count-question]')?.remove();
+  const { counted, came } = fieldsOf(refused.body);
   const goods = isList(counted) ? counted.map(fieldsOf) : [];
   const isOnePlace = new Set(goods.map(({ place }) => place)).size < 2;
   const stock = (after: 'kept' | 'otherwise') => {
@@ -33,15 +37,23 @@ export function asksOfCount(sheet: HTMLFormElement, refused: unknown, isTakenBac
   };
   const answer = (value: '1' | '', after: 'kept' | 'otherwise') =>
     html`<label class="check"><input type="radio" name="${FIELD}" value="${value}" required>
-      <span>${inMarkup(countAnswer(value))}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span></label>`;
-  part(sheet, '[data-review-fields]').insertAdjacentHTML(
+      <span>${inMarkup((came ? arrivalAnswer : countAnswer)(value))}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span></label>`;
+  fields.insertAdjacentHTML(
     'beforeend',
-    html`<fieldset class="dialog" data-count-question><legend>${inMarkup(COUNT_QUESTION)}</legend>
+    html`<fieldset class="dialog" data-count-question><legend>${inMarkup(came ? ARRIVAL_QUESTION : COUNT_QUESTION)}</legend>
       ${safeHtml(answer('1', 'kept') + answer('', 'otherwise'))}
       ${safeHtml(isTakenBack ? html`<p class="muted">${inMarkup('What you enter in its place changes the stock once more.')}</p>` : '')}</fieldset>`,
   );
+  // On a phone, the end of a long form is below the screen. What the form says above its button comes next, and takes room there.
+  queueMicrotask(() => fields.querySelector('[data-count-question]')?.scrollIntoView({ block: 'start' }));
   return true;
 }
+
+/** What somebody has answered in a form of the shell. */
+export const countAnswerIn = (fields: Element): boolean | undefined => {
+  const answer = fields.querySelector<HTMLInputElement>(`[name="${FIELD}"]:checked`);
+  return answer ? answer.value !== '' : undefined;
+};
 
 /** What the request says of it, once somebody was asked. */
 export const withCountAnswer = (body: ReviewedRequest['body'], fields: FormData): ReviewedRequest['body'] =>

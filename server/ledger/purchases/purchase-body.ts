@@ -1,5 +1,5 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
+import { day, emptyOr, flag, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import type { Reader } from '../../http/route.ts';
 import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -50,6 +50,7 @@ export const purchaseBody = record({
   items: optional(list(record({ ...line, ...taxed, product_id: id }), { max: 2000 })),
   service_items: optional(list(record({ ...line, service_id: id, expense_account_id: optional(id) }), { max: 2000 })),
   initial_payment: optional(initialPayment),
+  keeps_count: emptyOr(flag),
 });
 
 export type PurchaseBody = typeof purchaseBody extends Reader<infer T> ? T : never;
@@ -86,6 +87,7 @@ export function purchaseFromBody(call: LedgerCall, body: PurchaseBody): Purchase
       unitCostMinor: costOf(terms),
       expenseAccountId: terms.expense_account_id,
     })),
+    keepsCount: body.keeps_count,
     papers: { due_date: body.due_date, supplier_bill_no: body.supplier_bill_no, notes: body.notes },
   };
 }

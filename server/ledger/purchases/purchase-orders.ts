@@ -167,12 +167,13 @@ export interface Receipt {
   readonly date: string;
   readonly placeId?: string | undefined;
   readonly notes?: string | undefined;
+  readonly keepsCount?: Purchase['keepsCount'];
   readonly items: readonly { readonly lineId: string; readonly qty: string | number }[];
 }
 
 /** Takes in what came of an order: a purchase for it, and a note of the delivery. */
 export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt): Posted {
-  const { id, date, placeId, notes, items } = receipt;
+  const { id, date, placeId, notes, keepsCount, items } = receipt;
   const noted = followersOf<Delivery>(call, 'delivery_note', orderId);
   if (noted.some(({ content }) => content.purchase_id === id)) return { id, replayed: true };
   const order = readOwn<Order>(call, 'purchase_order', orderId);
@@ -236,6 +237,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
         : [],
     ),
     papers: { notes },
+    keepsCount,
   };
   postPurchaseBill(call, bill);
   noteDelivery(call, order, { id, date, notes, lines });

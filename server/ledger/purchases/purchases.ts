@@ -28,6 +28,7 @@ import { paidOf } from '../money/settlements.ts';
 import { postingOf, purchaseRuleOn } from '../posting.ts';
 import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
+import { arrivalOf, takeOutFound } from '../stock/late-moves.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 
@@ -38,6 +39,8 @@ export interface Purchase extends OfflinePurchase {
   readonly discountMinor: number;
   readonly services: readonly PurchasedService[];
   readonly papers: PurchasePapers;
+  /** When it was entered on a page that had no connection: a device stamp. */
+  readonly enteredAt?: string | undefined;
 }
 
 export interface PurchasedService {
@@ -73,8 +76,11 @@ interface Details extends PurchasePapers {
  * rules are those of its day. Whether the supplier's prices hold their tax is up to the supplier, however the business states
  * its own.
  */
-export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
+export function postPurchaseBill(call: LedgerCall, { enteredAt, ...purchase }: Purchase): Posted {
+  const isNew = !findDocument(call, 'purchase', purchase.id);
+  const arrival = isNew ? arrivalOf(call, purchase, enteredAt) : undefined;
   const posted = postBill(call, purchase);
+  if (arrival) takeOutFound(call, posted.id, arrival);
   if (!posted.replayed) warnOfDouble(call, 'purchase', posted.id);
   return posted;
 }

@@ -1,12 +1,15 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+import { mayBeDelivery } from '../../../packages/database/offline/typed-late.ts';
 import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
+import { readOwn, voidOwn } from '../own-documents.ts';
 import { placeNames } from './stock.ts';
 import { type AdjustedItem, postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
@@ -43,10 +46,17 @@ const MOVED_BY_OPENING = `
   SELECT product_id, warehouse_id, ?2 AS moved, rowid AS at, movement_date AS day
   FROM stock_movements WHERE source_type = 'opening_balance' AND source_id = ?1 AND product_id = ?3 AND movement_type = 'opening_stock'`;
 
-/** A part of what was moved wrongly, which a count has put right. */
+/** What is about to be entered, and may have moved before it was counted. */
+const MOVED_LATE = `
+  SELECT value ->> 'productId' AS product_id, value ->> 'placeId' AS warehouse_id, value ->> 'moved' AS moved, 0 AS at, ?2 AS day
+  FROM json_each(?3)`;
+
+/** A part of what was moved wrongly, or isn't entered yet, which a count has put right. */
 interface PutRight extends Miscounted {
   readonly moved: bigint;
 }
+
+export type StockAfter = Pick<PutRight, 'placeId' | 'productId' | 'moved' | 'qty'>;
 
 /** The counts since that had put right what was moved, each as far as it did. */
 function miscountedBy(
@@ -93,12 +103,28 @@ export function keepingCounts<T>(
   },
   takeBack: () => T,
 ): T {
-  return asCounted(
-    call,
-    TAKEN_BACK,
-    answered(call, call.body.keeps_count, miscountedBy(call, call.params.id)),
-    takeBack,
-  );
+  const { id } = call.params;
+  // What it had brought must be there before it can go.
+  withdrawCorrections(call, id, 'gone');
+  const all = answered(call, call.body.keeps_count, miscountedBy(call, id));
+  const answer = asCounted(call, TAKEN_BACK, all, takeBack);
+  withdrawCorrections(call, id, 'come');
+  return answer;
+}
+
+/** The counts had seen something else after all than a document that was entered after them. */
+function withdrawCorrections(call: LedgerCall, documentId: string, went: 'gone' | 'come'): void {
+  const { count_corrections: ids = [] } = readDetails<Corrected>(call, documentId);
+  for (const id of ids) {
+    const correction = readOwn<{ items: { qty_delta: string }[] }>(call, 'stock_adjustment', id);
+    const isGone = correction.content.items.some(({ qty_delta }) => Number(qty_delta) < 0);
+    if (isGone === (went === 'gone')) voidOwn(call, correction);
+  }
+}
+
+/** Kept of a document that was entered after counts which had seen its goods already: what corrected them. */
+interface Corrected {
+  readonly count_corrections: readonly string[];
 }
 
 /**
@@ -107,6 +133,11 @@ export function keepingCounts<T>(
  */
 function answered(call: LedgerCall, keeps: boolean | undefined, all: readonly PutRight[]): readonly Miscounted[] {
   if (keeps !== undefined || all.length === 0) return keeps === false ? [] : all;
+  askOfCount(call, all, 'These goods were counted since. Say what the count had found.');
+}
+
+/** Refuses, and tells the stock of these goods after either answer. */
+export function askOfCount(call: LedgerCall, all: readonly StockAfter[], sentence: string, more: object = {}): never {
   const places = placeNames(call);
   const goods = new Map<string, { name: string; place: string; otherwise: bigint; kept: bigint }>();
   for (const { productId, placeId, moved, qty } of all) {
@@ -121,7 +152,14 @@ function answered(call: LedgerCall, keeps: boolean | undefined, all: readonly Pu
     kept: quantityText(kept),
     otherwise: quantityText(otherwise),
   }));
-  refuse(409, 'COUNTED_SINCE', 'These goods were counted since. Say what the count had found.', { counted });
+  refuse(409, 'COUNTED_SINCE', sentence, { counted, ...more });
+}
+
+/** When somebody first counted, since a day, at least half of these goods beyond what the books had: a device stamp. */
+export function foundFirst(call: LedgerCall, came: readonly StockAfter[], since: string): string | undefined {
+  const goods = JSON.stringify(came.map(({ moved, ...of }) => ({ ...of, qty: undefined, moved: Number(moved) })));
+  const count = miscountedBy(call, '', MOVED_LATE, [since, goods]).find(({ moved, qty }) => mayBeDelivery(qty, moved));
+  return count && readDetails<{ counted_at: string }>(call, count.countId).counted_at;
 }
 
 /** What counts had found or missed because opening stocks were typed wrongly, by the changes that put those right. */
@@ -144,23 +182,32 @@ export const openedWrongly = (
 export const TAKEN_BACK = 'Taken back after it was counted';
 
 /** Does something that changes goods which a count had seen otherwise. The stock stays as it was counted. */
-export function asCounted<T>(call: LedgerCall, why: EntryNote, all: readonly Miscounted[], work: () => T): T {
+export function asCounted<T>(
+  call: LedgerCall,
+  why: EntryNote,
+  all: readonly Miscounted[],
+  work: () => T,
+  lateId?: string,
+): T {
   // Goods that a count had missed lie there before they can go.
   correctCounts(
     call,
     why,
     all.filter(({ qty }) => qty > 0n),
+    lateId,
   );
   const answer = work();
   correctCounts(
     call,
     why,
     all.filter(({ qty }) => qty < 0n),
+    lateId,
   );
   return answer;
 }
 
-export function correctCounts(call: LedgerCall, why: EntryNote, all: readonly Miscounted[]): void {
+/** `lateId` is the document that the counts had seen already. If it is taken back, so are these corrections. */
+export function correctCounts(call: LedgerCall, why: EntryNote, all: readonly Miscounted[], lateId?: string): void {
   const counts = new Map<string, Pick<Miscounted, 'date' | 'placeId'> & { readonly goods: Map<string, bigint> }>();
   for (const { countId, date, placeId, productId, qty } of all) {
     const count = counts.get(countId) ?? { date, placeId, goods: new Map<string, bigint>() };
@@ -168,13 +215,17 @@ export function correctCounts(call: LedgerCall, why: EntryNote, all: readonly Mi
     counts.set(countId, count);
   }
   for (const [countId, { date, placeId, goods }] of counts) {
+    const id = uuidv7();
     postStockAdjustment(call, {
-      id: uuidv7(),
+      id,
       date: reversalDay(call, date),
       reason: entryNote(why),
       placeId,
       countId,
       items: Array.from(goods, ([productId, qty]) => ({ productId, delta: quantityText(qty) })),
     });
+    if (!lateId) continue;
+    const { count_corrections: before = [] } = readDetails<Corrected>(call, lateId);
+    keepDetails(call, lateId, { count_corrections: [...before, id] } satisfies Corrected);
   }
 }

@@ -1,12 +1,22 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { countsSince, FOUND_MORE } from '../../../packages/database/offline/typed-late.ts';
 import { encodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Call } from '../../http/route.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
 import type { Challan } from './challans.ts';
-import { asCounted, correctCounts, type Miscounted, openedWrongly, TAKEN_BACK } from './counted-since.ts';
+import {
+  asCounted,
+  askOfCount,
+  correctCounts,
+  foundFirst,
+  type Miscounted,
+  openedWrongly,
+  TAKEN_BACK,
+} from './counted-since.ts';
 import { openMovedBefore } from './first-counts.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
@@ -28,7 +38,7 @@ const LATE = 'Entered after it was counted';
 export function bringBackMissed(call: LedgerCall, sale: OfflineSale, soldAt: string): void {
   if (sale.id && findDocument(call, 'sale', sale.id)) return;
   const { saleDate: day, warehouseId: placeId, items } = sale;
-  correctCounts(call, LATE, missedBy(call, { day, placeId, items }, soldAt));
+  correctCounts(call, LATE, missedBy(call, { day, placeId, items }, soldAt), sale.id ?? undefined);
 }
 
 /** The same for a dispatch without an invoice, which takes goods out of the stock as a sale does. */
@@ -38,7 +48,38 @@ export function bringBackDispatched(
   leftAt: string,
 ): void {
   if (saleId || findOwn(call, 'delivery_challan', id)) return;
-  correctCounts(call, LATE, missedBy(call, { day: date, placeId, items }, leftAt));
+  correctCounts(call, LATE, missedBy(call, { day: date, placeId, items }, leftAt), id);
+}
+
+/** When goods came, as device stamps say it, and the day from which counts may have seen them. */
+export interface Arrival {
+  readonly at: string;
+  readonly since?: string;
+}
+
+/**
+ * When the goods of a purchase came that somebody enters now. No date proves that it was before the stock was counted. So the person is
+ * asked, but only where a count since had really found more than the books had: at least half of what the bill has.
+ */
+export function arrivalOf(
+  call: LedgerCall,
+  { purchaseDate, warehouseId, keepsCount: keeps, items }: OfflinePurchase,
+  entered: string | undefined,
+): Arrival | undefined {
+  const asEntered = entered === undefined ? undefined : { at: entered };
+  if (keeps === undefined || keeps === false) return asEntered;
+  const placeId = warehouseId ?? mainPlace(call);
+  const since = countsSince(purchaseDate ?? call.today);
+  const goods = new Map<string, bigint>();
+  for (const { productId, qty } of items) goods.set(productId, (goods.get(productId) ?? 0n) - qtyToScaled(qty));
+  const came = Array.from(goods, ([productId, qty]) => ({ placeId, productId, moved: qty, qty }));
+  const at = foundFirst(call, came, since);
+  // What waited on a device since before the count was there anyway.
+  if (!at || (entered && at > entered)) return asEntered;
+  const seen = came.filter((one) => countAfter(call, one, at, since));
+  if (seen.length === 0) return asEntered;
+  if (keeps) return { at, since };
+  askOfCount(call, seen, FOUND_MORE, { came: true });
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */
@@ -63,11 +104,11 @@ export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
   const changes = items.flatMap(({ productId, delta }) =>
     delta === undefined ? [] : [{ productId, qty: quantityText(-qtyToScaled(delta)) }],
   );
-  return asCounted(call, LATE, missedBy(call, { day, placeId, items: changes }, countedAt), post);
+  return asCounted(call, LATE, missedBy(call, { day, placeId, items: changes }, countedAt), post, id);
 }
 
 /** For a purchase, or goods that a customer brought back, from before a stock count, entered only now. The count had found them already. */
-export function takeOutFound(call: LedgerCall, documentId: string, cameAt: string): void {
+export function takeOutFound(call: LedgerCall, documentId: string, { at, since }: Arrival): void {
   const came = call.book.all(
     `SELECT movement_date, warehouse_id, product_id, qty_delta_scaled FROM stock_movements
      WHERE tenant_id = ? AND source_type IN ('purchase', 'return') AND source_id = ? AND qty_delta_scaled > 0`,
@@ -75,10 +116,10 @@ export function takeOutFound(call: LedgerCall, documentId: string, cameAt: strin
   );
   const found = came.flatMap(({ movement_date, warehouse_id, product_id, qty_delta_scaled }) => {
     const items = [{ productId: String(product_id), qty: quantityText(-BigInt(Number(qty_delta_scaled))) }];
-    return missedBy(call, { day: String(movement_date), placeId: String(warehouse_id), items }, cameAt);
+    return missedBy(call, { day: since ?? String(movement_date), placeId: String(warehouse_id), items }, at);
   });
-  correctCounts(call, LATE, found);
-  openMovedBefore(call, documentId, cameAt);
+  correctCounts(call, LATE, found, documentId);
+  openMovedBefore(call, documentId, at);
 }
 
 /** What the next count of each of these goods had missed, or found where the quantity is below zero. */
@@ -92,7 +133,7 @@ function missedBy(call: LedgerCall, { day, placeId, items }: Moved, moment: stri
   });
 }
 
-/** The first stock count in a place after a moment. The very first of a product is left to `openMovedBefore`. */
+/** The first stock count in a place from a moment on. The very first of a product is left to `openMovedBefore`. */
 function countAfter(
   { book }: LedgerCall,
   { productId, placeId }: { readonly productId: string; readonly placeId: string },
@@ -102,7 +143,7 @@ function countAfter(
   const count = book.get(
     `SELECT d.id, d.document_date AS date FROM server_documents d JOIN server_document_details t ON t.id = d.id
      WHERE d.kind = 'stock_adjustment' AND d.document_date >= ?1 AND d.status <> 'void'
-       AND t.details ->> '$.counted_at' > ?2 AND d.content ->> '$.warehouse_id' = ?3
+       AND t.details ->> '$.counted_at' >= ?2 AND d.content ->> '$.warehouse_id' = ?3
        AND EXISTS (SELECT 1 FROM json_each(d.asked, '$.items') i
          WHERE i.value ->> '$.productId' = ?4 AND i.value ->> '$.counted' IS NOT NULL)
        AND NOT EXISTS (SELECT 1 FROM server_first_counts WHERE product_id = ?4 AND iif(hlc = '', day > ?1, hlc > ?2))

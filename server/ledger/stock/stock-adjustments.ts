@@ -68,6 +68,7 @@ interface Content {
   readonly warehouse_id: string;
   readonly reason: string | null;
   readonly is_opening?: boolean;
+  readonly is_count?: boolean;
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
@@ -94,6 +95,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   checkPeriod(call, date);
   needPlace(call, placeId);
 
+  const isCount = items.some(({ counted }) => counted !== undefined);
   const { returnId } = adjustment;
   const countId = returnId ? undefined : (adjustment.countId ?? miscount(call, placeId, items));
   const source = returnId ?? countId;
@@ -165,6 +167,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       warehouse_id: placeId,
       reason,
       ...(isOpening && { is_opening: true }),
+      ...(isCount && { is_count: true }),
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
@@ -174,8 +177,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       })),
     },
   });
-  if (items.some(({ counted }) => counted !== undefined))
-    keepDetails(call, id, { counted_at: adjustment.countedAt ?? stamp(call) });
+  if (isCount) keepDetails(call, id, { counted_at: adjustment.countedAt ?? stamp(call) });
   if (isPosted) {
     const on = (account: string, minor: number) => ({ account, [minor > 0 ? 'debit' : 'credit']: Math.abs(minor) });
     const sides = [

@@ -79,7 +79,7 @@ export const OWN_KINDS = {
     'stock_adjustment',
     { number: 'adjustment_no', date: 'adjustment_date' },
     (row, content) => ({
-      ...pick(content, 'warehouse_id reason'),
+      ...pick(content, 'warehouse_id reason is_count'),
       items: pickEach(content.items, 'product_id sku qty_delta unit_cost_minor').map((item) => ({
         ...item,
         unit_cost_minor: String(item.unit_cost_minor),

@@ -1,8 +1,10 @@
 import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { part } from '../../../core/part.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import type { ExactAmount } from '../../../services/forms/shell-form-runtime.ts';
 import { BY_LOT } from '../../../services/offline/offline-stock-policy.ts';
+import { asksOfCount, countAnswerIn } from '../../../services/reviews/count-question.ts';
 import { afterReceipt } from '../../../services/stock/stock-receipt.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
@@ -71,6 +73,7 @@ export function receiptPosting(shell: Shell, taxes: PurchaseTaxes): ReceiptPosti
     if (!owner.holds()) return false;
     if (!answer.ok) {
       if (isInBook(id)) unconfirmed = { id, terms };
+      if (asksOfCount(part(document, '#formBody'), answer.refusal)) return false;
       shell.toast(['The purchase was not saved: {reason}', { reason: shell.refusalText(answer.reason) }]);
       return false;
     }
@@ -113,6 +116,7 @@ export function receiptPosting(shell: Shell, taxes: PurchaseTaxes): ReceiptPosti
       fresh: true,
       uid,
       durable: true,
+      keepsCount: countAnswerIn(part(document, '#formBody')),
     };
   }
 
