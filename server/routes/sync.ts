@@ -144,24 +144,26 @@ export default defineRoutes(
     serverSequenceNumber: headOf(call),
   })),
 
-  post('/sync/push', { who: 'session', bodyLimit: LISTS, body: push }, (call) => {
+  post('/sync/push', { who: 'session', ownWrites: true, bodyLimit: LISTS, body: push }, (call) => {
     const { operations, data_epoch = 0, device_id, deviceId, last_change, sent_at } = call.body;
     needFullBook(call);
     const device = device_id ?? deviceId;
     if (!device) return refuse(400, 'DEVICE_MISSING', 'The upload does not say from which device it comes.');
     checkEpoch(call, data_epoch);
     checkPast(call, last_change);
-    claimUploader(call, device);
-    const now = call.now.getTime();
-    const results = applyOperations({ ...call, clockBehind: now - (sent_at ?? now) }, operations);
-    if (device_id) return { results, server_seq: headOf(call), last_change: latestChange(call) };
-    const refused = results.filter(({ status }) => status !== 'applied' && status !== 'duplicate');
-    return {
-      accepted: results.length - refused.length,
-      rejected: refused.length,
-      conflicts: refused,
-      sessionId: device,
-    };
+    return call.write(() => {
+      claimUploader(call, device);
+      const now = call.now.getTime();
+      const results = applyOperations({ ...call, clockBehind: now - (sent_at ?? now) }, operations);
+      if (device_id) return { results, server_seq: headOf(call), last_change: latestChange(call) };
+      const refused = results.filter(({ status }) => status !== 'applied' && status !== 'duplicate');
+      return {
+        accepted: results.length - refused.length,
+        rejected: refused.length,
+        conflicts: refused,
+        sessionId: device,
+      };
+    });
   }),
 
   get(

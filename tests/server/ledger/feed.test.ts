@@ -92,6 +92,20 @@ test('a device that follows the feed holds what the manifest says, also after a 
   expect(await owner.get('/ledger/trial-balance')).toEqual(balance);
 });
 
+test('books that were put back begin a new life, whether the first device that comes uploads or asks for news', async () => {
+  const owner = await server.signUp();
+  const epoch = async () => (await owner.post('/sync/handshake', {})).data_epoch;
+  const gone = { data_epoch: 0, last_change: '900:0190aaaa' };
+  for (const ask of [
+    () => owner.post('/sync/push', { ...gone, device_id: 'till', operations: [] }),
+    async () => owner.get(`/sync/pull?data_epoch=${await epoch()}&last_change=${gone.last_change}`),
+  ]) {
+    const before = await epoch();
+    await expect(ask()).rejects.toMatchObject({ code: 'DATA_EPOCH_CHANGED' });
+    expect(await epoch()).toBeGreaterThan(before);
+  }
+});
+
 test('a voided sale leaves nothing but its trace, and its payment becomes credit', async () => {
   const owner = await server.signUp();
   const { till, sale, buyer } = await openShop(owner);
