@@ -431,6 +431,25 @@ test('a sale that is paid partly in cash and partly by bank reaches both account
   expect(entryOf(review)).toEqual(expect.arrayContaining(['1000 140.00 0', '1010 60.00 0']));
 });
 
+test('who pays more than a sale comes to may have paid an old debt, too: that is asked', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  for (const [text, status] of [
+    ['sold 2 rice to Bilal and received 500', 'needs_clarification'],
+    ['sold 2 rice to Bilal, received 400 cash and 100 by bank', 'needs_clarification'],
+    ['sold 2 rice to Bilal and received 200', 'ready'],
+  ] as const) {
+    const { command } = await owner.post('/ai-entry/commands', { text });
+    expect(await prepare(owner, command), text).toMatchObject({ status });
+  }
+  // Whoever walks in gets the change back.
+  const { draft } = await prepare(
+    owner,
+    said('sale.create', { payment_method: 'cash', paid: '500', lines: rice('2') }),
+  );
+  expect(draft).toMatchObject({ paid: '200.00' });
+});
+
 test('a transfer says which account the money leaves', async ({ server }) => {
   const owner = await server.signUp();
   const { command } = await owner.post('/ai-entry/commands', { text: 'transfer 700 from bank to cash' });

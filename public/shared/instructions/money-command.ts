@@ -333,7 +333,13 @@ function movementIn(clause: Clause): Reading {
   const costs = [...looseIn(clause), ...phrasesOf(clause, 'for', 'of')].map(withoutBill).filter(Boolean);
   const known = costs.filter((words) => isPurpose(words) && !TOO_LITTLE.test(words));
   const [source] = sourcesIn(clause);
-  if (verb === 'spend' || verb === 'buy') return subjectsOf(clause).length > 0 ? ASK_PURPOSE : spent(costs, source);
+  if (verb === 'spend' || verb === 'buy') {
+    if (subjectsOf(clause).length > 0) return ASK_PURPOSE;
+    const movement = spent(costs, source);
+    // A telephone that is bought is no telephone bill.
+    const isDevice = verb === 'buy' && costs.some((words) => /\b(?:mobiles?|(?:tele)?phones?)$/.test(words));
+    return movement instanceof Object && isDevice ? { ...movement, question: ASK_COST } : movement;
+  }
   if (verb || !amountIn(clause)) return null;
   // "Bilal ko 2500 cash" says which way the money went.
   if (phrasesOf(clause, 'to').length === 1 && phrasesOf(clause, 'from', 'before', 'after', 'of').length === 0)
@@ -411,7 +417,7 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
     .replace(/\b(?:salary|salaries|wages?) (?=(?:software|app|slips?|books?|registers?|forms?|files?|system)\b)/, '')
     // Whose salary it is stands in the memo.
     .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
-  if (!cost) return ASK_PURPOSE;
+  if (!cost || OWN_MONEY.test(cost)) return ASK_PURPOSE;
   // The business can't pay from the account of a customer or supplier.
   if (source && isKnownParty(source)) return ASK_DIRECTION;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
@@ -422,6 +428,9 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
 }
 
 const STOCK = /^(?:the )?(?:maal|stock|goods|saa?maa?n|sauda|items?|purchases?)$/;
+
+/** Where money lies is not what it was spent on. */
+const OWN_MONEY = /^(?:petty(?: cash)?|gall[ae]y?|till|drawer|savings)$/;
 
 /** A tax that was collected from customers is no expense. */
 const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
@@ -434,7 +443,7 @@ const isPurpose = (words: string) =>
   isCost(words) || FEES.test(words) || (personNamed(words) === null && !isAnybody(words) && !/\d/.test(words));
 /** With only an amount beside them, these words don't say what happened. */
 const TOO_LITTLE =
-  /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;
+  /\b(?:sales?|purchase|stock|items?|maal|gall[ae]y?|till|drawer|savings|petty|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;
 
 const withoutBill = (words: string) =>
   words

@@ -32,6 +32,9 @@ export const TRADE = {
 
 const NO_WAY = 'Say whether it was paid in cash or by bank, or is on credit.';
 
+const PAID_MORE =
+  'More was paid than this sale comes to. Write only what was for this sale. If the rest pays an old debt, enter it as a receipt of its own.';
+
 /** Who pays at once needn't be known. */
 const WALK_IN: Named = { id: 'walk_in', name: 'Walk-in customer' };
 
@@ -75,7 +78,10 @@ function sale(preparation: Preparation): Proposal | undefined {
   if (!isStated && command.lines.some(({ unit_price }) => !unit_price)) {
     return preparation.need(PRICE_OF_TOTAL);
   }
-  // Whoever pays at once pays all of it, unless they said how much. The change goes back to them.
+  // Who buys on a khata may have paid an old debt, too. Anybody else gets the change back.
+  const said = parts.reduce((sum, { amount }) => sum + (amount ? minorOf(call, amount) : 0), 0);
+  if (total && said > minorOf(call, total) && !isUnknown) return preparation.need(PAID_MORE);
+  // Whoever pays at once pays all of it, unless they said how much.
   const whole = terms.stated_total ?? total ?? '0';
   const receipts = parts.map(({ source, amount }) => ({
     amount: total && minorOf(call, amount ?? whole) > minorOf(call, total) ? total : (amount ?? whole),
