@@ -143,12 +143,8 @@ export function archiveParty(call: LedgerCall, party: SqlRow): void {
   const balance = partyBalances(call, party.party_type === 'customer' ? 'customer' : 'supplier', id).get(id) ?? 0n;
   if (balance !== 0n) {
     const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
-    // Money that never came would put right nothing.
-    const isOldDebt = balance === BigInt(String(party.opening_balance_minor ?? 0));
     refuse(409, 'PARTY_HAS_BALANCE', [
-      isOldDebt
-        ? 'The balance of {name} is {amount}. Settle it first. If they are in your list twice, press “Edit” and write 0 for what was owed at the start.'
-        : 'The balance of {name} is {amount}. Settle it first.',
+      'The balance of {name} is {amount}. Settle it first.',
       { name: String(party.display_name), amount },
     ]);
   }

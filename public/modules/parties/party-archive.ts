@@ -25,7 +25,7 @@ export function archiveModal(
   openRecordDialog(dialog, {
     isNew: false,
     title: `Archive ${type}?`,
-    fields: html`<p>${inMarkup([meaning, { name }])}</p>`,
+    fields: html`<p>${inMarkup([meaning, { name }])}</p><p>${inMarkup(IN_LIST_TWICE)}</p>`,
     submit: 'Archive',
     ends: { leave: 'Cancel' },
     bodyOf() {
@@ -42,6 +42,8 @@ export function archiveModal(
 
 const ARCHIVED =
   '{name} will be hidden from lists and pickers. Past documents and the statement keep it. Settle any balance first.';
+/** Money that never came would put right nothing. */
+const IN_LIST_TWICE = 'If they are in your list twice, press “Edit” and write 0 for what was owed at the start.';
 
 interface Archived {
   readonly id: string;

@@ -2,6 +2,7 @@ import { type PersonsPlace, personsPlace } from '../../../core/persons-place.ts'
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
+import { exceeded } from '../../../services/till/shell-pos/payment.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { posMoney } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
@@ -21,7 +22,6 @@ export interface SaleChecks {
 }
 
 const NO_CONTROLS = 'The sales settings are missing on this device. Connect and open the app again. Your bill is kept.';
-const OVER_LIMIT = "Over this customer's credit limit — allowed for a manager, and recorded";
 
 const refusals = new WeakMap<Shell, Phrase>();
 
@@ -94,7 +94,7 @@ export function createSaleChecks(shell: Shell, pressedAt: () => PersonsPlace): S
       const credit = shell.posCreditState(totalMinor);
       const refusal = posMoney.refusal(credit, shell.isCounterRole());
       if (refusal) return refuse(refusal);
-      if (credit.over) shell.toast(OVER_LIMIT);
+      if (credit.over) shell.toast(exceeded(credit, shell.posMoney));
       return true;
     } catch (error) {
       return refuse(reasonOf(error, 'It isn’t known what this customer owes. Take payment, or try again online'));

@@ -1,3 +1,4 @@
+import { sum } from '../../../../packages/shared/decimal.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
@@ -5,6 +6,7 @@ import type { CanonicalReader } from '../../../local/canonical-reads.ts';
 import { readyBook } from '../../../services/book/whole-book.ts';
 import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { AGEING_BANDS } from '../../../shared/ageing-bands.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
@@ -49,7 +51,9 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
     const { customers } = D;
     let bands: AgedParties['bands'] = new Map();
     for ({ bands } of ageInSteps(readyReader(), customers, { isCustomer: true, day: shell.isoToday() })) await rest();
-    return readAgeing(customers, bands);
+    // What others have paid ahead makes no debt less.
+    const owing = customers.filter(({ uid = '' }) => sum((bands.get(uid) ?? []).map(documentMoney.whole)) >= 0n);
+    return readAgeing(owing, bands);
   }
 
   function show(figures: Readonly<Record<string, string>>): void {

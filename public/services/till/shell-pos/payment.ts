@@ -123,7 +123,6 @@ function creditPanel(values: CounterValues, total: bigint): string {
     '{after} of {limit} ({percent}%)',
     { after: posMoney(after), limit: posMoney(limit), percent },
   ];
-  const exceeded: Phrase = ['Credit limit exceeded by {amount}.', { amount: posMoney(after - limit) }];
   // Whoever decides asks nobody.
   const advice = values.isCounterRole() ? 'Take payment now, or ask a manager before billing on account.' : '';
   return html`<div class="credit${isOver ? ' over' : ''}">
@@ -132,10 +131,15 @@ function creditPanel(values: CounterValues, total: bigint): string {
     ${safeHtml(row('Available', posMoney(available), available > 0n ? ' pos' : ' neg'))}
     <span class="meter"><i style="width: ${meter}%"></i></span>
     ${safeHtml(row('After this bill', inMarkup(usedUp)))}
-    ${safeHtml(isOver ? html`<p>${inMarkup(exceeded)} ${advice && inMarkup(advice)}</p>` : '')}
+    ${safeHtml(isOver ? html`<p>${inMarkup(exceeded(credit, posMoney))} ${advice && inMarkup(advice)}</p>` : '')}
 ${safeHtml(isRefused ? '' : limitWay(values, credit))}
   </div>`;
 }
+
+export const exceeded = ({ after, limit }: Credit, posMoney: CounterValues['posMoney']): Phrase => [
+  'Credit limit exceeded by {amount}.',
+  { amount: posMoney(after - limit) },
+];
 
 const NOT_KNOWN_YET =
   'This device doesn’t have all your books yet: what this customer owes is known once they are here.';
