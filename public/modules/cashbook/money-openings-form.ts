@@ -160,10 +160,11 @@ function resultOf(account: Money, typed: bigint, currency: string) {
     return [['Then your books count {amount} there today.', { amount: amount(leftToday(account, typed)) }]] as const;
   }
   if (balance === 0n) return [];
-  return [
-    ['Your books have counted {amount} there since you began.', { amount: amount(balance) }],
-    ['So {amount} was there before.', { amount: amount(typed - balance) }],
-  ] as const;
+  const before = typed - balance;
+  const counted = ['Your books have counted {amount} there since you began.', { amount: amount(balance) }] as const;
+  // No drawer held less than nothing.
+  if (account.isCash && before < 0n) return [counted];
+  return [counted, ['So {amount} was there before.', { amount: amount(before) }]] as const;
 }
 
 /** Asks for what nobody has said yet. */
