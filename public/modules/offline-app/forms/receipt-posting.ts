@@ -3,7 +3,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { part } from '../../../core/part.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import type { ExactAmount } from '../../../services/forms/shell-form-runtime.ts';
-import { BY_LOT } from '../../../services/offline/offline-stock-policy.ts';
+import { BY_LOT, medicineIn } from '../../../services/offline/offline-stock-policy.ts';
 import { asksOfCount, countAnswerIn } from '../../../services/reviews/count-question.ts';
 import { afterReceipt } from '../../../services/stock/stock-receipt.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -137,12 +137,10 @@ function termsOf({ supplier, item, quantity, price, priceMode, ratePpm, claimedT
 /** Medicines come in by their lots, with the server. Of goods that are new it is asked once more. */
 async function isMedicineNow({ S }: Shell, { uid = '' }: StockItem): Promise<boolean> {
   const sales = globalThis.__ZarlenOfflineSales;
-  if (!S.online || !sales?.needsServer([uid])) return false;
-  const isAnswered = await sales.refreshStockPolicy().then(
-    () => true,
-    () => false,
-  );
-  return isAnswered && sales.needsServer([uid]);
+  // Without an answer, what this device knows holds.
+  if (S.online && sales?.needsServer([uid])) await sales.refreshStockPolicy().catch(() => undefined);
+  const book = globalThis.__ZARLEN_V6_LOCAL__;
+  return book ? medicineIn({ items: [{ product_id: uid }] }, book) !== undefined : false;
 }
 
 /** Whether the device book holds the purchase, also one whose saving failed. */
