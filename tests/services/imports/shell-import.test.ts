@@ -8,6 +8,7 @@ import { installChartShapedFile } from '../../../public/services/imports/shell-c
 import { TEMPLATES } from '../../../public/services/imports/shell-import/kinds.ts';
 import { otherSidesIn, owedQuestions } from '../../../public/services/imports/shell-import/owed-question.ts';
 import { refusedFile } from '../../../public/services/imports/shell-import/refusals.ts';
+import { reviewImport } from '../../../public/services/imports/shell-import/review.ts';
 import { installImport } from '../../../public/services/imports/shell-import.ts';
 import { installImportOpeningBalances } from '../../../public/services/imports/shell-import-opening-balances.ts';
 import { installOpeningBalanceLine } from '../../../public/services/imports/shell-opening-balance-line.ts';
@@ -221,6 +222,14 @@ describe('who owes whom is read as the list says it', () => {
     expect([asked('Mills,(500) Dr').length, asked('Mills,-Rs. 500').length]).toEqual([2, 2]);
     expect([...asked('Mills,500/-\nGul,70'), ...asked('Mills,500 Dr\nGul,70 Cr')]).toEqual([]);
   });
+});
+
+test('rows that lack a name, or have one that was there before, are told before anything comes in', () => {
+  const rows = shell.parseCSV('name,phone,opening_balance\nAli,,5\n,0300-1,7\nali,,6\nNoor,1,1\nNoor,2,1');
+  void reviewImport(shell.platform.page, 'customers', 'khata.csv', rows);
+  const told = document.querySelector('dialog')?.textContent;
+  expect(told).toContain('Rows without a name are left out: 3.');
+  expect(told).toContain('Several rows have the same name: ali.');
 });
 
 test('a shop’s own list of customers with their old debts comes in by its own headings', async () => {

@@ -63,7 +63,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     <p><b data-no-i18n>${fileName || 'File'}</b>: ${inMarkup(summary)}</p>
     <p>${inMarkup('Columns:')} <bdi data-no-i18n>${head.map((name) => name.trim()).join(', ')}</bdi></p>
     ${safeHtml(leftOut(kind, rows))}
-    ${safeHtml(saidAgain(kind, rows))}
+    ${safeHtml(nameless(kind, rows) + saidAgain(kind, rows))}
     ${safeHtml(count > 0 ? previewOf(head, data) : '')}
     ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows) + owedQuestions(kind, rows))}
     ${!isTooLong && hasOpenings(rows) ? openingDayField() : ''}
@@ -82,6 +82,16 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
 const ALL_OR_NOTHING = 'Each row is checked first. If one is wrong, you are told which, and nothing is imported.';
 const REFUSED_APART =
   'Each row is checked before anything is sent: if one is wrong, you are told which, and nothing is imported. What the server then refuses is named, and the other rows come in.';
+
+/** Below many a list stands a sum without a word. Any other such row has lost its name. */
+function nameless(kind: string, rows: readonly (readonly string[])[]): string {
+  const { head, rows: data } = csvTable(rows);
+  if (importKind(kind)?.isNameless || !head.some((name) => name === 'name' || name === 'narration')) return '';
+  const numbers = data.filter((row) => !row.cell('name', 'narration')).map(({ number }) => number);
+  if (numbers.length === 0) return '';
+  const told = numbers.slice(0, PREVIEW).join(', ') + (numbers.length > PREVIEW ? ' …' : '');
+  return html`<p>${inMarkup(['Rows without a name are left out: {rows}.', { rows: told }])}</p>`;
+}
 
 /** Two people, or two goods, may have one name. A ledger names each of them again for every day. */
 function saidAgain(kind: string, rows: readonly (readonly string[])[]): string {
