@@ -137,7 +137,7 @@ export function hearFields(
     const { method, tender: given, cmode } = button.dataset;
     if (cmode) buyer.sellAs(cmode === 'credit' ? 'credit' : 'walkin');
     if (method) buyer.payBy(method as TenderMethod);
-    if (method === 'Bank') giveNoChange();
+    if (method && method !== 'Cash') giveNoChange();
     if (given) tender.value = given;
     if (buyer.method() === 'Credit') tender.value = '0';
     changed(false);

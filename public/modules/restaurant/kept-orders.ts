@@ -230,9 +230,9 @@ function aboutOrder(order: KeptOrder): string {
   const { title, table_name, status, currency, net_minor, state, settle, sale, error, lines } = order;
   const money = (minor: string) => minorMoney(minor, currency);
   const paid: Phrase | null = settle && [
-    settle.payment_method === 'bank'
-      ? 'paid by bank {amount}, posted when uploaded'
-      : 'paid by cash {amount}, posted when uploaded',
+    settle.payment_method === 'cash'
+      ? 'paid by cash {amount}, posted when uploaded'
+      : 'paid by bank {amount}, posted when uploaded',
     { amount: fmt.money(settle.tendered, currency) },
   ];
   const ordered = lines.map(({ name, quantity, unit_minor, preparation_note: note }) => [
