@@ -101,7 +101,11 @@ export function installAttention(shell: Shell): AttentionFunctions {
         : []),
       ...notes,
     ];
-    for (const host of $$('.attention-list')) writeList(host, list);
+    const isComing = shell.ledgerAvailable() && !known?.owner.holds();
+    for (const host of $$('.attention-list')) {
+      writeList(host, list);
+      host.toggleAttribute('data-coming', isComing);
+    }
     $('#bellBtn')?.classList.toggle('has-news', own.length + rows.length > 0);
   }
 

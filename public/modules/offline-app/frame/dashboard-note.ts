@@ -37,8 +37,9 @@ export function showOnDashboard(
     note.append(button);
   }
   note.append(close);
-  const heading = page.querySelector(':scope > .phead');
-  if (heading) heading.after(note);
+  // Behind those that are there: what came late moves no button of theirs.
+  const before = [...page.querySelectorAll(':scope > :is(.phead, .storage-advice)')].at(-1);
+  if (before) before.after(note);
   else page.prepend(note);
   globalThis.ZarlenI18n?.applyTo(note);
 }

@@ -27,6 +27,7 @@ interface Shown {
 const COMING: Readonly<Partial<Record<string, string>>> = {
   locations: '#saleLocationField',
   products: '[data-coming]:has(#prodResults)',
+  services: '#serviceResults',
 };
 
 const NO_PRODUCTS = 'Products unavailable. Retry above; this draft is kept.';

@@ -85,7 +85,7 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): st
         <div class="pgrid" id="prodResults" data-tiles aria-busy="true">${safeHtml(COMING_GOODS)}</div>
       </div>
     </div>
-    ${safeHtml(services ? html`${safeHtml(heading)}<div class="pgrid" id="serviceResults"><p class="muted">${inMarkup('Loading services…')}</p></div>` : '')}`;
+    ${safeHtml(services ? html`${safeHtml(heading)}<div class="pgrid" id="serviceResults" data-coming><p class="muted">${inMarkup('Loading services…')}</p></div>` : '')}`;
 }
 
 function invoice({ goods, othersGoods }: SaleRights, today: string): string {
