@@ -49,7 +49,9 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
         // What comes back of this device's own sales has lowered the stock already.
         if (news !== 0) callIfThere('refreshStockAfterPull');
         callIfThere('refreshCounterPolicy');
-        if (total === 0 || !news) return;
+        // What the lists have taken in from the server by themselves isn't news any more, also where the device book puts it right.
+        const isBehind = shell.pullCursor() < (globalThis.ZarlenDB?.db?.cursor() ?? 0);
+        if (total === 0 || !news || !isBehind) return;
         shell.toast(
           news === 1
             ? say('1 record synced from your other devices')

@@ -30,7 +30,7 @@ const counts = (lists: object, changed: number) => Object.defineProperty({ ...li
 
 async function openSyncing() {
   const page = await openShop(() => ({ renderDashboard, shownPage: () => 'dashboard' }));
-  const device = { db: { all: () => [] }, pull: { status: 'idle' } };
+  const device = { db: { all: () => [], cursor: () => 1 }, pull: { status: 'idle' } };
   vi.stubGlobal('ZarlenDB', device);
   vi.stubGlobal('ZarlenHydrate', { hydrate, index });
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: karim });
@@ -96,6 +96,15 @@ test.each([
   await page.platform.advance(1_000);
   expect(renderDashboard).toHaveBeenCalledOnce();
   await vi.waitFor(() => expect(Number(page.shell.lastSaveReport() !== before)).toBe(saves));
+});
+
+test('what the lists have taken in by themselves is not told as synced from other devices', async () => {
+  const page = await openSyncing();
+  hydrate.mockImplementation(() => counts({ items: 1 }, 1));
+  page.shell.toast('');
+  page.shell.setPullCursor(1);
+  page.shell.runSyncRefresh();
+  expect(page.text('#toast')).toBe('');
 });
 
 test('a sale of this business shows at once; one of another, or of another person’s book, never', async () => {
