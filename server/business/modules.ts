@@ -4,6 +4,7 @@ import type { ModuleRow } from '../../public/shared/module-row.ts';
 import { Misfit } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, Reader } from '../http/route.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 import type { Migration } from '../store/migrations.ts';
 import { recordChange } from './audit.ts';
 import { BUSINESS_TYPES, USUAL_TYPE } from './business-types.ts';
@@ -32,6 +33,7 @@ export function chooseModules(call: Call, ids: readonly string[]): string[] {
   if (before.join() !== after.join()) {
     const told = (modules: string[]) => ({ modules: modules.join(', ') });
     recordChange(call, { entity: 'module', id: tenant.id, action: 'update', before: told(before), after: told(after) });
+    wake(tenant.id, 'rights');
   }
   return after;
 }

@@ -22,6 +22,8 @@ export interface StreamListener {
   changed(): void;
   /** Sales are taxed by other rules from now on. */
   taxChanged(): void;
+  /** People have other rights, or the business other modules. */
+  rightsChanged(): void;
   /** The server's books turned out to be of an earlier day. */
   putBack(): void;
   /** The line broke, or couldn't be opened. */
@@ -135,7 +137,9 @@ export function createChangeStream(
       if (isCurrent(attempt)) approvalsChanged();
     });
     line.addEventListener('rights', () => {
-      if (isCurrent(attempt)) rightsChanged();
+      if (!isCurrent(attempt)) return;
+      rightsChanged();
+      listener.rightsChanged?.();
     });
     line.addEventListener('error', lose);
   }

@@ -1,7 +1,7 @@
 /**
  * What is told: the business's feed has grown, or sales have other taxes, services, open days or another main bank, a
- * correction waits for approval or was decided, somebody has another role, or the books turned out to be of an earlier day. Devices
- * ask for these.
+ * correction waits for approval or was decided, somebody has another role or the business other modules, or the books turned out to be
+ * of an earlier day. Devices ask for these.
  */
 export type News = 'change' | 'tax' | 'approval' | 'rights' | 'put-back';
 

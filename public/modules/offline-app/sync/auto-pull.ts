@@ -73,6 +73,7 @@ export function pullByItself(
       tellOfChange();
       learnTax();
     },
+    rightsChanged: () => void callIfThere('refreshMerchantModules'),
     lost() {
       isEntering = false;
     },
