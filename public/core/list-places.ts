@@ -136,13 +136,18 @@ export function keepPlaces(host: Element, blocks: Blocks, sizes: RowSizes): void
   }
 }
 
+/** A screen scrolls by whole pixels. Of many steps, what is left of each would add up. */
+let left = 0;
+
 /** Reads where the first rows in sight stand, and gives what scrolls until they stand there again. */
 export function holdSight(host: Element, blocks: Blocks): () => void {
   const block = inOrder(blocks).find(({ drawn, isInSight }) => drawn && isInSight);
   const top = () => block?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
-  const before = top();
+  const before = top() - left;
   return () => {
     for (let around: Element | null = host; around; around = around.parentElement) around.scrollTop += top() - before;
+    left = top() - before;
+    if (Math.abs(left) >= 1) left = 0;
   };
 }
 
