@@ -196,6 +196,10 @@ export function unknownPrice(rows: readonly (readonly string[])[]): Phrase | und
   const { at, columns: found } = findHeadings(rows, GOODS);
   const names = rows[at]?.map(folded) ?? [];
   if (names.includes('purchase') && names.includes('sale')) return PRICE_OR_COUNT;
+  // Below "Price" may stand "Cost" and "Sale".
+  const below = rows[at + 1]?.filter((cell) => cell.trim()) ?? [];
+  const prices = [...GOODS.purchase_price, ...GOODS.selling_price, 'sale'];
+  if (below.length > 1 && below.every((cell) => prices.includes(folded(cell)))) return TWO_ROWS;
   if (found.selling_price >= 0) return undefined;
   const known = Object.values(found);
   const [head = [], ...list] = rows.slice(at);
@@ -211,6 +215,8 @@ export function unknownPrice(rows: readonly (readonly string[])[]): Phrase | und
   return more.length === 0 ? [PRICE_UNKNOWN, { column }] : [PRICE_AMONG, { columns }];
 }
 
+const TWO_ROWS =
+  'The headings of this list stand in two rows. Write them in one, with "Purchase price" and "Sale price" above the prices, and choose the file again.';
 const PRICE_OR_COUNT =
   'Are "Purchase" and "Sale" prices? Then write "Purchase price" and "Sale price" above them. If they count goods, take both columns out.';
 const PRICE_UNKNOWN =

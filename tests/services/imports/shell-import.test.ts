@@ -115,6 +115,8 @@ describe('a file with a wrong row is refused whole, with the row', () => {
 test('what was bought and sold of goods is never taken for their prices', async () => {
   const register = await shell.importCSV('items', 'item,rate,purchase,sale\nTea,1250,20,15');
   expect(register).toMatchObject({ ok: false, error: expect.stringContaining('Are "Purchase" and "Sale" prices?') });
+  const twice = await shell.importCSV('items', 'Item,Price,\n,Cost,Sale\nTea,40,50');
+  expect(twice).toMatchObject({ ok: false, error: expect.stringContaining('stand in two rows') });
   expect(shell.D.items).toEqual([]);
 });
 
