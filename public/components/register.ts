@@ -1,3 +1,4 @@
+import { debounce } from '../core/debounce.ts';
 import { element } from '../core/element.ts';
 import type { IconName } from '../core/icons.ts';
 import { focusAgain } from '../core/keep-focus.ts';
@@ -5,7 +6,7 @@ import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { useOf } from '../platform/page-use.ts';
-import { listen } from '../shared/events.ts';
+import { isUploaderNotice, listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { type Actions, actionButton, serveActions } from './actions.ts';
 import type { Identified } from './draw-rows.ts';
@@ -154,6 +155,14 @@ export function openRegister<List extends Listed<Identified>>(
   for (const event of ['zarlen:server-reached', 'zarlen:online-session-ready'] as const) {
     listen(window, event, () => awaits && ask(number, true), { signal: page.signal });
   }
+
+  // A form of the shell may stand over the page, such as that for a payment. What the page itself changes it lists anew by itself.
+  const afterUpload = debounce(() => {
+    awaits ??= 'newer';
+    return ask(number, true);
+  });
+  const hearUpload = (_: unknown, event: Event) => isUploaderNotice(event) && shown && afterUpload();
+  listen(window, 'zarlen:server-write', hearUpload, { signal: page.signal });
 
   // The rows say which of them has a request that can only be sent again. The focus goes back to its button first.
   const drawAgain = () => {

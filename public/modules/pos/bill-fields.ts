@@ -3,6 +3,7 @@ import { isPositiveDecimal, typedNumber } from '../../services/exact-input.ts';
 import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange } from '../../services/pos-cart-values.ts';
+import { showBuyer } from '../../services/till/till-parts.ts';
 import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { BillForm } from './bill-form.ts';
 import { type Buyer, createBuyer } from './buyer.ts';
@@ -141,5 +142,6 @@ export function hearFields(
     if (given) tender.value = given;
     if (buyer.method() === 'Credit') tender.value = '0';
     changed(false);
+    if (cmode === 'credit') showBuyer(root.querySelector('[data-buyers]'));
   });
 }

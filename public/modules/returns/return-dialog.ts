@@ -126,7 +126,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
 
   openHeldForm<GoodsReturnRequest>(dialog, held, {
     title: 'Process Return',
-    fields: fieldsMarkup(parties, refundMarkup(sources, given?.paid_into), given),
+    fields: fieldsMarkup(parties, refundMarkup(sources, given?.paid_into), given, draft?.chosen !== undefined),
     note: html`<p class="muted">${inMarkup(VALUE)}</p>`,
     draft: kept,
     texts: {
@@ -304,22 +304,25 @@ const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft, s
   };
 };
 
-function fieldsMarkup(parties: readonly Choice[], refund: string, given?: ReturnDraft): string {
+/** `isOfOne`: the person came from the document, and isn't asked which one it is. */
+function fieldsMarkup(parties: readonly Choice[], refund: string, given?: ReturnDraft, isOfOne = false): string {
   const { type = 'customer', source_id: id, source_reference: number, date = fiscalToday() } = given ?? {};
   const kind = (value: Kind, label: string) =>
     html`<label class="check" data-posts="${KINDS[value].path}"><input type="radio" name="type" value="${value}" ${safeHtml(value === type ? 'checked' : '')}>${inMarkup(label)}</label>`;
   const reasons = REASONS.map(
     (reason) => html`<option value="${reason}" data-i18n="${reason}">${say(reason)}</option>`,
   );
-  return html`<div class="toolbar" role="radiogroup" aria-label="Kind">
+  const asked = safeHtml(isOfOne ? 'hidden' : '');
+  return html`${safeHtml(isOfOne ? html`<p>${inMarkup('From document')} <b data-no-i18n><bdi>${number}</bdi></b></p>` : '')}
+    <div class="toolbar" role="radiogroup" aria-label="Kind" ${asked}>
       ${safeHtml(kind('customer', 'Customer return') + kind('supplier', 'Supplier return'))}
     </div>
-    <div class="grid2">
+    <div class="grid2" ${asked}>
       <div data-party>${safeHtml(partyMarkup(parties, given?.party_id))}</div>
       <label class="f">${inMarkup('Find document')}
         <input type="search" data-find autofocus autocomplete="off" dir="auto" placeholder="${say('Bill number, goods or barcode')}"></label>
     </div>
-    <label class="f">${inMarkup('From document')}<select name="source_id" required>
+    <label class="f" ${asked}>${inMarkup('From document')}<select name="source_id" required>
       <option value="" data-i18n="${CHOOSE}">${say(CHOOSE)}</option>
       ${safeHtml(id ? html`<option value="${id}" data-number="${number}" data-party="${given?.party_id}" data-no-i18n selected>${number}</option>` : '')}
     </select></label>

@@ -35,8 +35,8 @@ export interface HeldFormView {
   focusFirst(): void;
 }
 
-/** Everything in the dialog between its title and its end. */
-const PARTS = ':scope > :not(.dialog__head, .dialog__actions)';
+/** Everything in the dialog above its end. */
+const PARTS = ':scope > :not(.dialog__actions)';
 /** Said of a request that never arrived, when sending it again would end in the same way. */
 const DISCARD_FIRST = 'The server doesn’t have this entry. Drop it under Pending submissions, then enter it again.';
 /** How every sentence calls the list of requests without an answer. */

@@ -22,6 +22,9 @@ export function showSaleKind(tiles: Iterable<HTMLElement>, mode: 'walkin' | 'cre
   }
 }
 
+/** Who buys on credit is asked below the tiles, where the button of the sale would cover the question and what they owe already. */
+export const showBuyer = (question: Element | null) => question?.scrollIntoView({ block: 'nearest' });
+
 /** What the button of the sale says. On a phone nothing else in sight tells who buys. */
 export function tellSale(complete: Element | null, label: Phrase, buyer = ''): void {
   if (!complete || complete.textContent === say(label) + buyer) return;

@@ -1,7 +1,7 @@
 import { anyPlace } from '../../../components/page.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
-import { showSaleKind } from '../../../services/till/till-parts.ts';
+import { showBuyer, showSaleKind } from '../../../services/till/till-parts.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import { sellTo } from '../../../shared/counter-state.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -38,7 +38,7 @@ function leaveDiscount({ $ }: Shell): void {
 }
 
 function bindTaps(shell: Shell, counter: HTMLElement, values: CounterValues, goods: CounterGoods): void {
-  const { $$, COUNTER_STATE: bill } = shell;
+  const { $, $$, COUNTER_STATE: bill } = shell;
   /** What a tap does, by the mark of the control. `value` is what stands in the mark. */
   const taps: Readonly<Record<string, (value: string) => void>> = {
     'data-add': shell.addLine,
@@ -64,6 +64,7 @@ function bindTaps(shell: Shell, counter: HTMLElement, values: CounterValues, goo
       if (bill.cmode === 'walkin') bill.pay = 'cash';
       showSaleKind($$('[data-cmode]'), bill.cmode);
       shell.posPay();
+      if (bill.cmode === 'credit') showBuyer($('#posCustPick'));
     },
   };
 
@@ -136,6 +137,7 @@ function bindTyping(shell: Shell, counter: HTMLElement, values: CounterValues, g
   $('#posCust')?.addEventListener('change', ({ target }) => {
     sellTo(bill, (target as HTMLSelectElement).value || null);
     shell.posPay();
+    showBuyer($('#posCustPick'));
   });
 }
 
