@@ -149,12 +149,13 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
         <div class="daily-page" id="${id}" aria-live="polite"></div>`,
     );
     host.innerHTML = html`<div class="daily-page" data-party-page="${open.key}">
-        <div class="kpis party-figures"><div data-party-balances></div><div id="dailyPartyDues"></div></div>
+        <div class="kpis party-figures" data-party-balances></div>
         <div data-party-source></div>
         <div class="daily-actions" data-party-actions></div>
-        <div class="card" id="dailyPartyLatest"></div>
         <div class="sec"><h2>${inMarkup('Recent activity')}</h2></div>
         <div class="card" data-party-activity></div>
+        <div class="kpis party-figures" id="dailyPartyDues"></div>
+        <div class="card" id="dailyPartyLatest"></div>
         ${safeHtml(parts.join(''))}
       </div>
       <div class="daily-page" data-party-view hidden></div>`;
