@@ -53,6 +53,8 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       shell.openForm(form, undefined, () => {
         write('party', party, 'change');
         if (amount) write('amount', amount, 'input');
+        // Who it is stands there already.
+        else if (party) shell.platform.timers.nextFrame(() => shell.$(`#${fieldId('amount')}`)?.focus());
       });
     },
   };
