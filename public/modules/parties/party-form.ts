@@ -119,7 +119,6 @@ export async function formModal(
     const found = readMatches(answer.matches);
     if (found.length === 0) return;
     matches.innerHTML = matchesMarkup(found, type) + (answer.truncated === true ? MORE : '');
-    matches.scrollIntoView({ block: 'nearest' });
     refuse('Review these existing matching profiles before saving.');
   }
 }
