@@ -14,6 +14,7 @@ import { sayNote } from '../core/entry-note.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { PHONE } from '../core/widths.ts';
 import { fmt, html, isAway, isOffline, safeHtml } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
@@ -77,7 +78,7 @@ export const cashbookPage = definePage(async (page) => {
       tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Loading current accounts…');
       const count = shown?.rows.length ?? 0;
       tell(part(root, '[data-count]'), count === 1 ? '1 account' : ['{count} accounts', { count }]);
-      part(root, '[data-funds]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
+      part(root, '[data-figures]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
       part(root, '[data-linkable]').innerHTML = shown ? linkableMarkup(shown) : '';
       for (const act of ['record', 'transfer']) {
         if (shown?.mayMove === false) part(root, `[data-act="${act}"]`).hidden = true;
@@ -220,7 +221,7 @@ function fundsMarkup(rows: readonly Account[]): string {
   const total = isWhole && rows.length > 0 && safeHtml(html`<span data-no-i18n>${figures.join(' · ')}</span>`);
   const none = inMarkup(isWhole ? 'No accounts yet' : 'No total');
   const label = rows.length > 0 && rows.every(({ type }) => type === 'cash') ? 'In the drawer' : 'In cash and bank';
-  return keyFigure(label, total || none);
+  return sumsLine([keyFigure(label, total || none)]).markup;
 }
 
 function accountMarkup(
@@ -336,7 +337,7 @@ function pageMarkup(): string {
   });
   return html`${safeHtml(head)}
     <p class="muted" role="status" data-status>${inMarkup('Loading current accounts…')}</p>
-    <div class="kpis" data-funds></div>
+    <div data-figures></div>
     <section class="card">
       <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
       <div class="money-accounts" data-accounts></div>

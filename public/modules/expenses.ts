@@ -11,6 +11,7 @@ import { addStyle } from '../core/add-style.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
@@ -82,12 +83,12 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
     ['Amount', fmt.money(amount)],
   ] as const;
   openHeldForm(place.dialog(), heldRecord(`expense-reversal:${id}`), {
-    title: 'Take back',
+    title: 'Reverse this expense',
     terms: html`<p>${inMarkup(REVERSAL)}</p>${safeHtml(factList(facts))}`,
     danger: true,
     takesBack: { day: date, id },
     texts: {
-      send: 'Take back',
+      send: 'Reverse',
       retry: 'Retry same reversal',
       offline: 'This needs a connection. What you entered is kept: connect, then save again.',
       unconfirmed: 'It isn’t known whether this was taken back. Look under Pending submissions before you try again.',
@@ -139,7 +140,7 @@ function figuresMarkup(list?: ExpenseList): string {
     ['Entries', list && fmt.num(list.count)],
     ['Average', list && fmt.money(averageAmount(list.spent, list.count, currencyOf()))],
   ] as const;
-  return figures.map(([label, figure]) => keyFigure(label, figure)).join('');
+  return sumsLine(figures.map(([label, figure]) => keyFigure(label, figure))).markup;
 }
 
 function pageMarkup(): string {
@@ -154,7 +155,7 @@ function pageMarkup(): string {
     filterChoice('category', 'Filter by expense category', [['', 'All categories'], ...CATEGORY_NAMES]),
   );
   return html`${safeHtml(head)}${safeHtml(filters)}
-    <div class="kpis" data-figures></div>
+    <div data-figures></div>
     <div class="money-panels">
       <section class="card"><h2>${inMarkup('By Category')}</h2><div data-chart></div></section>
       <section class="card"><h2>${inMarkup('Transactions')}</h2><div data-list></div>

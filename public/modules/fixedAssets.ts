@@ -8,6 +8,7 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { isDocumentId } from '../services/document-identity.ts';
 import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
@@ -197,6 +198,6 @@ function pageMarkup(isOneAsset: boolean): string {
   const toolbar = filterBar(filterChoice('status', 'Status', states));
   return html`${safeHtml(head)}
     ${safeHtml(isOneAsset ? '' : toolbar)}
-    <div class="kpis">${safeHtml(totals.join(''))}</div>
+    ${sumsLine(totals)}
     <section class="card" data-assets></section>`;
 }

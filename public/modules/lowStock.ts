@@ -9,6 +9,7 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { badge } from '../core/badge.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, icons, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf } from '../services/answers/answer-reading.ts';
 import { compareStockQuantities, movementQuantity } from '../services/inventory-values.ts';
@@ -97,9 +98,7 @@ function pageMarkup(categories: readonly Fields[]): string {
     keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
     ${safeHtml(filterBar(searchField('Search low stock', 'Filter low stock items by name, SKU, or barcode…'), choice))}
-    <div class="kpis">${safeHtml(
-      figure('out', 'Out of stock') + figure('low', 'Low Stock Warning') + figure('all', 'Total Critical Items'),
-    )}</div>
+    ${sumsLine([figure('out', 'Out of stock'), figure('low', 'Low Stock Warning'), figure('all', 'Total Critical Items')])}
     <section class="card" data-list></section>`;
 }
 

@@ -7,6 +7,7 @@ import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { html, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf, isList } from '../services/answers/answer-reading.ts';
 import { takeCommandDraft } from '../services/command-draft-handoff.ts';
@@ -53,7 +54,7 @@ export const payrollPage = definePage(async (page) => {
     page.get('/payroll/tax-rules/review').then(readSchedules),
   ]);
   root.innerHTML = html`${safeHtml(head())}
-    <div class="kpis" data-figures></div><div data-notice></div>
+    <div data-figures></div><div data-notice></div>
     ${safeHtml(tabBar('Payroll', TABS, page.params.get('tab')))}<section class="card" data-tab-body></section>`;
 
   let staff = employed;
@@ -69,7 +70,9 @@ export const payrollPage = definePage(async (page) => {
       ['Latest gross', latest ? ownText(money(latest.gross_minor)) : '—'],
       ['Pay frequency', inMarkup(String(settings.pay_frequency ?? 'monthly'))],
     ] as const;
-    part(root, '[data-figures]').innerHTML = figures.map(([label, figure]) => keyFigure(label, figure)).join('');
+    part(root, '[data-figures]').innerHTML = sumsLine(
+      figures.map(([label, figure]) => keyFigure(label, figure)),
+    ).markup;
   };
   const showNotice = (hasSchedule: boolean) => {
     part(root, '[data-notice]').innerHTML = hasSchedule

@@ -5,6 +5,7 @@ import { pageHead } from '../components/page-head.ts';
 import { openRegister, type Register, unavailable } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { tell } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
 import { sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
@@ -108,8 +109,6 @@ function pageMarkup(): string {
   const figure = (name: string, label: string) =>
     keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
-    <div class="kpis">${safeHtml(
-      figure('all', 'Need attention') + figure('out', 'Out of stock') + figure('cost', 'Est. reorder cost'),
-    )}</div>
+    ${sumsLine([figure('all', 'Need attention'), figure('cost', 'Est. reorder cost'), figure('out', 'Out of stock')])}
     <section class="card reorder-list" data-list></section>`;
 }

@@ -6,6 +6,7 @@ import { pageHead } from '../components/page-head.ts';
 import type { Listed } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { debounce, fmt, html, safeHtml } from '../core.ts';
 import { commandReviewTransport } from '../services/api.ts';
 import { listen } from '../shared/events.ts';
@@ -97,12 +98,12 @@ function pageMarkup(): string {
     )}
     <section class="card" data-approvals hidden></section>
     <section class="card" data-own-requests hidden></section>
-    <div class="kpis">${safeHtml(
-      figure('returns', 'Returns in this view') +
-        figure('returned', 'Posted returned value') +
-        figure('customers', 'Customer returns') +
-        figure('credit', 'Open credit in this view'),
-    )}</div>
+    ${sumsLine([
+      figure('returns', 'Returns in this view'),
+      figure('returned', 'Posted returned value'),
+      figure('customers', 'Customer returns'),
+      figure('credit', 'Open credit in this view'),
+    ])}
     <section class="card"><h2>${inMarkup('Returns')}</h2><div data-returns></div></section>
     <section class="card">
       <h2>${inMarkup('Credit notes')} <span class="badge badge--plain" data-figure="credits" data-no-i18n>—</span></h2>

@@ -11,6 +11,7 @@ import { dateMarkup } from '../core/date-markup.ts';
 import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../services/answers/answer-reading.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
@@ -94,9 +95,7 @@ function pageMarkup(): string {
   const figure = (name: string, label: string) =>
     keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}<div data-offline></div>
-    <div class="kpis">${safeHtml(
-      figure('recorded', 'Adjustments recorded') + figure('moved', 'Net quantity moved'),
-    )}</div>
+    ${sumsLine([figure('recorded', 'Adjustments recorded'), figure('moved', 'Net quantity moved')])}
     ${safeHtml(filterBar(searchField('Search adjustments', 'Search number or reason…')))}
     <section class="card"><h2>${inMarkup('Adjustments')}</h2><div data-list></div></section>`;
 }

@@ -76,13 +76,13 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
   };
   const month = date.slice(0, 7);
   return [
-    ['sale.reverse', { ...reverse, source_id: sale.id, source_reference: sale.invoice_no }, 'Take this sale back?'],
+    ['sale.reverse', { ...reverse, source_id: sale.id, source_reference: sale.invoice_no }, 'Reverse this sale?'],
     [
       'purchase.reverse',
       { ...reverse, source_id: purchase.id, source_reference: purchase.bill_no },
-      'Take this purchase back?',
+      'Reverse this purchase?',
     ],
-    ['bank.reverse', { ...terms, source_id: moved.id, source_reference: '' }, 'Take this movement back?'],
+    ['bank.reverse', { ...terms, source_id: moved.id, source_reference: '' }, 'Reverse this movement?'],
     [
       'inventory.reverse',
       {
@@ -91,12 +91,12 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
         source_id: adjustment.id,
         source_reference: adjustment.adjustment_no,
       },
-      'Take this change of stock back?',
+      'Reverse this change of stock?',
     ],
     [
       'inventory.transferreverse',
       { ...reverse, source_kind: 'transfer', source_id: transfer.id, source_reference: transfer.transfer_no },
-      'Take this change of stock back?',
+      'Reverse this change of stock?',
     ],
     [
       'journal.correct',

@@ -73,9 +73,9 @@ test('an expense is entered with the tax of its day, and taken back for the righ
 
   const reversals = await cutFirstAnswer(page, '**/api/expenses/*/reverse');
   await row.getByRole('button', { name: 'Reverse' }).click();
-  const correction = page.getByRole('dialog', { name: 'Take back' });
+  const correction = page.getByRole('dialog', { name: 'Reverse this expense' });
   await shot('reverse');
-  await correction.getByRole('button', { name: 'Take back', exact: true }).click();
+  await correction.getByRole('button', { name: 'Reverse', exact: true }).click();
   await correction.getByRole('button', { name: 'Retry same reversal' }).click();
   await form.waitFor();
   await form.getByRole('button', { name: 'Cancel' }).click();
@@ -156,9 +156,9 @@ test('what takes the place of an expense of a finished month counts in the month
 
   const page = await shop.open({ path: '/app.html#/expenses' });
   await page.locator('[data-record]').getByRole('button', { name: 'Reverse' }).click();
-  const correction = page.getByRole('dialog', { name: 'Take back' });
+  const correction = page.getByRole('dialog', { name: 'Reverse this expense' });
   await correction.getByText('Date what you enter in its place the same day').waitFor();
-  await correction.getByRole('button', { name: 'Take back', exact: true }).click();
+  await correction.getByRole('button', { name: 'Reverse', exact: true }).click();
   const next = page.getByRole('dialog', { name: 'Add Expense' }).locator('[name="expense_date"]');
   expect(await next.inputValue()).toBe(today);
 });

@@ -350,10 +350,10 @@ test('whatever moved goods is taken back once, though each answer is lost', asyn
       if ('source_kind' in given) await kit.reviewStockReversal(given);
       else await kit.openPurchaseReversalReview(given);
     }, draft);
-    const review = page.getByRole('dialog', { name: /^Take this (purchase|change of stock) back/ });
+    const review = page.getByRole('dialog', { name: /^Reverse this (purchase|change of stock)/ });
     if (name !== 'transfer') await review.getByLabel('Written reason').fill('Entered twice');
     await loseAnswer(page, path);
-    await press(review, 'Take it back');
+    await press(review, 'Reverse');
     await press(review, 'Retry same reversal');
     await review.getByText(`${number} is taken back.`).waitFor();
     await press(review, 'Close');
@@ -377,12 +377,12 @@ test('who takes a purchase back whose goods have left says what really came', as
   const { page, sent } = await openPage(shop, /\/reverse$/);
   const draft = { source_id, source_reference, action: 'reverse', date: businessDay(), currency: 'PKR' };
   await page.evaluate((given) => kit.openPurchaseReversalReview(given).then(() => {}), draft);
-  const review = page.getByRole('dialog', { name: 'Take this purchase back?' });
+  const review = page.getByRole('dialog', { name: 'Reverse this purchase?' });
   await review.getByLabel('Written reason').fill('Wrong price');
   // The delivery of another day isn't chosen beforehand.
-  await press(review, 'Take it back');
+  await press(review, 'Reverse');
   await review.getByLabel('What really came?').selectOption(right.id);
-  await press(review, 'Take it back');
+  await press(review, 'Reverse');
   await review.getByText(`${source_reference} is taken back.`).waitFor();
   expect(sent).toMatchObject([{ body: { replaced_by: right.id } }]);
   expect(await balances(owner, '1200', '5000')).toEqual(['800.00', '400.00']);

@@ -126,11 +126,11 @@ test('a cash book movement and an advance are each taken back once, though the a
     source_id: movement.id,
     source_reference: 'the withdrawal',
   });
-  const bankReview = page.getByRole('dialog', { name: 'Take this movement back?' });
+  const bankReview = page.getByRole('dialog', { name: 'Reverse this movement?' });
   await bankReview.getByText(reference).waitFor();
   await bankReview.getByLabel('Written reason').fill('Entered twice');
   await loseAnswer();
-  await bankReview.getByRole('button', { name: 'Take it back' }).click();
+  await bankReview.getByRole('button', { name: 'Reverse', exact: true }).click();
   await bankReview.getByText('It isn’t known whether it was taken back. Tap Retry.').waitFor();
   await bankReview.getByRole('button', { name: 'Retry same reversal' }).click();
   await bankReview.getByRole('link', { name: 'Open entry' }).waitFor();
@@ -146,7 +146,7 @@ test('a cash book movement and an advance are each taken back once, though the a
     { ...terms, advance_id: advance.id, advance_no: advance.advance_no },
   );
   const advanceReview = page.getByRole('dialog', { name: 'Reverse this employee advance?' });
-  const send = advanceReview.getByRole('button', { name: 'Take it back' });
+  const send = advanceReview.getByRole('button', { name: 'Reverse', exact: true });
   await advanceReview.getByText('ADV-000001').waitFor();
   await advanceReview.getByLabel('Correction reason').fill('Too few');
   await send.click();

@@ -89,7 +89,7 @@ test('a cashier takes a payment from wherever they are, and asks for the reversa
   await till.evaluate((id) => location.assign(`#/customers?id=${id}`), buyer);
   await till.getByRole('button', { name: 'Reverse payment' }).click();
   await till.getByLabel('Written reason').fill('It was 150');
-  await till.getByRole('button', { name: 'Take it back' }).click();
+  await till.getByRole('button', { name: 'Reverse', exact: true }).click();
   await till.getByText('Sent for approval').waitFor();
 });
 
@@ -136,9 +136,9 @@ test('a customer who paid ahead is asked for the rest alone, and the advance set
   await release.getByRole('button', { name: 'Release allocation' }).click();
   await release.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Reverse payment' }).first().click();
-  const wrong = page.getByRole('dialog', { name: 'Take this payment back?' });
+  const wrong = page.getByRole('dialog', { name: 'Reverse this payment?' });
   await wrong.getByLabel('Was it for somebody else?').selectOption({ label: 'Bilal' });
-  await wrong.getByRole('button', { name: 'Take it back' }).click();
+  await wrong.getByRole('button', { name: 'Reverse', exact: true }).click();
   await wrong.getByText('is taken back').waitFor();
   const paid = (await shop.owner.get(`/customers/${other}/payments`)).rows;
   expect(paid).toMatchObject([{ status: 'posted' }]);

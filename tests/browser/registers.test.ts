@@ -115,7 +115,7 @@ test('a sale, a purchase and a payment are reversed once, also when the answer i
     const sent = await loseAnswer(page, `**/api${path}/reverse`);
     await row.getByRole('button', { name: 'Reverse' }).click();
     await dialog.getByLabel('Written reason').fill('Entered twice');
-    await button('Take it back').click();
+    await button('Reverse').click();
     await button('Retry same reversal').waitFor();
     const before = await shop.owner.get('/ledger/trial-balance');
     if (id === 'invoices') {
@@ -153,7 +153,7 @@ test('a reversal that never reached the server goes out again, and is given up w
     // Some of it was paid.
     for (const box of await dialog.getByRole('checkbox').all()) await box.check();
     await page.route('**/reverse', (route) => route.abort(), { times: 1 });
-    await press('Take it back');
+    await press('Reverse');
     await dialog.getByRole('button', { name: 'Retry same reversal' }).waitFor();
   };
   await reverse('INV-000001');

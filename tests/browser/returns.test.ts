@@ -79,7 +79,7 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   const reason = page.getByRole('dialog', { name: 'Reason for reversing this return' });
   await reason.getByLabel('Written reason').fill('Wrong sale');
   await loseAnswer(page, '**/api/returns/*/reverse');
-  await reason.getByRole('button', { name: 'Take it back' }).click();
+  await reason.getByRole('button', { name: 'Reverse', exact: true }).click();
   await reason.getByRole('button', { name: 'Retry same correction' }).click();
   await page.getByText('Return reversed').waitFor();
   await reverse.waitFor({ state: 'detached' });
@@ -227,7 +227,7 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   const dialog = page.getByRole('dialog', { name: 'Void this credit note?' });
   await dialog.getByLabel('Written reason').fill('Agreed with her');
   await loseAnswer(page, '**/api/credit-notes/*/void');
-  await dialog.getByRole('button', { name: 'Take it back' }).click();
+  await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
   await dialog.getByRole('button', { name: 'Retry same correction' }).waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();

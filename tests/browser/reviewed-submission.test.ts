@@ -86,7 +86,7 @@ test('a posting whose answer was lost is retried as the very same request, also 
   const { page, sent } = await openPage(shop);
   const review = page.getByRole('dialog', { name: 'Take back an entry' });
   const reason = review.getByLabel('Written reason');
-  const confirm = review.getByRole('button', { name: 'Take it back' });
+  const confirm = review.getByRole('button', { name: 'Reverse', exact: true });
   const retry = review.getByRole('button', { name: 'Retry same reversal' });
 
   await reviewEntry(page, entry);
@@ -156,7 +156,7 @@ test.for(Object.entries(LEAVING))('nothing is shown or posted once the %s has go
   await signIn(page);
   await reviewEntry(page, entry);
   await dialogs.getByLabel('Written reason').fill('Entered twice');
-  await dialogs.getByRole('button', { name: 'Take it back' }).click();
+  await dialogs.getByRole('button', { name: 'Reverse', exact: true }).click();
   await page.getByRole('button', { name: 'Take back' }).waitFor();
   await leave(page);
   await expect.poll(() => dialogs.count()).toBe(0);
@@ -199,14 +199,14 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
     return { json: { id: sale.id, status: 'void' } };
   });
   await reviewSale(page);
-  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
+  const review = page.getByRole('dialog', { name: 'Reverse this sale?' });
   const status = review.locator('[data-review-status]');
   expect((await review.locator('p').allInnerTexts()).slice(0, 2).map((text) => text.replace(/\s+/g, ' '))).toEqual([
     'INV-<7> · 2 Mar 2026 · PKR 1,180.00',
     'The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
   ]);
   await review.getByLabel('Written reason').fill(' Wrong customer ');
-  const submit = review.getByRole('button', { name: 'Take it back' });
+  const submit = review.getByRole('button', { name: 'Reverse', exact: true });
   await submit.click();
   expect(await status.textContent()).toMatch(/^This sale was paid/);
   await review.getByLabel('Also take back the money').check();
@@ -221,10 +221,10 @@ test('a reversal that waits for a manager is no refusal and is not asked for aga
   const { page } = await openPage(shop);
   await scriptSale(page, () => ({ json: { pending_approval: true, approval_id: 'a-1' } }));
   await reviewSale(page);
-  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
+  const review = page.getByRole('dialog', { name: 'Reverse this sale?' });
   await review.getByLabel('Written reason').fill('Wrong customer');
   await review.getByLabel('Also take back the money').check();
-  await review.getByRole('button', { name: 'Take it back' }).click();
+  await review.getByRole('button', { name: 'Reverse', exact: true }).click();
   const status = review.getByRole('status');
   await status.getByText('Sent for approval.').waitFor();
   expect(await status.textContent()).toMatch(/nothing has changed in the books yet\.$/);
@@ -237,10 +237,10 @@ test('a reversal that never reached the server goes out at the next press', asyn
   await scriptSale(page, () => ({ json: { id: sale.id, status: 'void' } }));
   await cut(page, 'before the server');
   await reviewSale(page);
-  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
+  const review = page.getByRole('dialog', { name: 'Reverse this sale?' });
   await review.getByLabel('Written reason').fill('Wrong customer');
   await review.getByLabel('Also take back the money').check();
-  await review.getByRole('button', { name: 'Take it back' }).click();
+  await review.getByRole('button', { name: 'Reverse', exact: true }).click();
   await review.getByRole('button', { name: 'Retry same reversal' }).click();
   await review.getByText('Sale INV-<7> is taken back.').waitFor();
 });

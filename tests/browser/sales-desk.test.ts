@@ -175,10 +175,10 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   expect((await shop.owner.get('/sales'))[0].paid).toBe('190.00');
 
   await invoice.getByRole('button', { name: 'Reverse sale' }).click();
-  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
+  const review = page.getByRole('dialog', { name: 'Reverse this sale?' });
   await review.getByLabel('Written reason').fill('Wrong quantity');
   await review.getByLabel('Also take back the money').check();
-  await review.getByRole('button', { name: 'Take it back' }).click();
+  await review.getByRole('button', { name: 'Reverse', exact: true }).click();
   await review.getByText('is taken back').waitFor();
   const ordered = await shop.owner.get(`/customer-pos/${await row.getAttribute('data-record')}`);
   expect(ordered.items[0]).toMatchObject({ delivered_qty: '2.5', uninvoiced_qty: '2.5' });
@@ -276,7 +276,7 @@ test('goods leave with a note for a sales order, for an invoice and by themselve
   await page.locator('[data-record]', { hasText: 'DC-000003' }).getByRole('button', { name: 'Reverse' }).click();
   const reversal = page.getByRole('dialog', { name: 'Reason for reversing this delivery challan' });
   await reversal.getByRole('textbox').fill('They were not wanted');
-  await reversal.getByRole('button', { name: 'Take it back' }).click();
+  await reversal.getByRole('button', { name: 'Reverse', exact: true }).click();
   await page.getByText('Delivery challan reversed').waitFor();
   expect(await stock()).toBe('47');
 });

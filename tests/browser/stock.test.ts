@@ -371,11 +371,11 @@ test('who changes goods that were counted since reads what there will be, and sa
   // Somebody else counts while the dialog is open.
   const items = [rice, sugar].map(({ id: product_id }) => ({ product_id, counted_qty: '20' }));
   await owner.post('/stock-adjustments', { reason: 'Counted', items });
-  await dialog.getByRole('button', { name: 'Take it back' }).click();
+  await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
   await dialog.getByText('What had the stock count found?').waitFor();
   await dialog.getByLabel('Something else, such as a breakageStock afterwards: Rice: 12').waitFor();
   await dialog.getByLabel('This mistakeStock afterwards: Rice: 20').check();
-  await dialog.getByRole('button', { name: 'Take it back' }).click();
+  await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
   await dialog.getByRole('button', { name: 'Done' }).click();
 
   // The opening stock of the sugar was typed wrongly, and staff put it right.

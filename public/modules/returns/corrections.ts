@@ -14,7 +14,7 @@ import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../se
 import { sendThrough } from '../../services/reviews/held-submission.ts';
 
 const TEXTS: FormTexts = {
-  send: 'Take it back',
+  send: 'Reverse',
   retry: 'Retry same correction',
   offline: 'Reconnect before saving to the book.',
   unconfirmed: 'It isn’t known whether this was saved. Look at the list before you try again.',

@@ -42,7 +42,7 @@ export function reverseGoods(
     danger: true,
     takesBack: { day: date, id },
     texts: {
-      send: 'Take it back',
+      send: 'Reverse',
       retry: 'Retry same correction',
       unconfirmed: 'It isn’t known whether this was saved. Look at the list before you try again.',
     },

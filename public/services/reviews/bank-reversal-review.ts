@@ -29,7 +29,7 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
       const reference = String(entry.reference || source_reference);
       const amount = `${currency} ${entry.debit}`;
       return {
-        title: 'Take this movement back?',
+        title: 'Reverse this movement?',
         terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${entry.date} · ${amount}</span></p>
           <p>${inMarkup([EFFECT, { date }])}</p>`,
         reason: reversalReason(date),

@@ -57,10 +57,10 @@ export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | '
 
 /** The one question: the dialog says below it what happens, and its button does it. */
 const WORDS = {
-  sale: ['Take this sale back?', 'Sale {number} is taken back.'],
-  purchase: ['Take this purchase back?', 'Purchase {number} is taken back.'],
-  payment: ['Take this payment back?', 'Payment {number} is taken back.'],
-  stock: ['Take this change of stock back?', 'The change of stock {number} is taken back.'],
+  sale: ['Reverse this sale?', 'Sale {number} is taken back.'],
+  purchase: ['Reverse this purchase?', 'Purchase {number} is taken back.'],
+  payment: ['Reverse this payment?', 'Payment {number} is taken back.'],
+  stock: ['Reverse this change of stock?', 'The change of stock {number} is taken back.'],
 } as const;
 
 /** The kind under which the request of a reversal is held while its outcome is open. */

@@ -75,7 +75,7 @@ export interface ReviewForm extends HeldForm {
 
 /** The texts of every reversal of a document. */
 export const REVERSAL_TEXTS: FormTexts = {
-  send: 'Take it back',
+  send: 'Reverse',
   retry: 'Retry same reversal',
   offline: 'Reconnect before confirming this reversal.',
   saving: 'Saving…',

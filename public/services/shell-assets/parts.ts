@@ -1,4 +1,5 @@
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { sumsLine } from '../../core/sums-line.ts';
 
 /**
  * What the screens of the shell are put together from. Each text is the key of its translation: it stands to the letter,
@@ -97,6 +98,9 @@ type Figure = readonly [label: string, id: string, detail: string, detailId?: st
 /** A row of figures. They read "—" until the book has been asked. */
 export const figures = (tiles: readonly Figure[], value = '—') =>
   `<div class="kpis">${tiles.map((tile) => figureTile(tile, value)).join('')}</div>`;
+
+/** The same above a list, which is what people come for. */
+export const sums = (tiles: readonly Figure[]) => sumsLine(tiles.map((tile) => figureTile(tile, '—'))).markup;
 
 const figureTile = ([label, id, detail, detailId]: Figure, value: string) =>
   `<div class="kpi">

@@ -2,7 +2,6 @@ import { narrowingField } from '../dialogs/narrow-choices.ts';
 import {
   button,
   card,
-  figures,
   labelled,
   link,
   mainButton,
@@ -13,6 +12,7 @@ import {
   section,
   sentence,
   sub,
+  sums,
   table,
 } from './parts.ts';
 
@@ -71,10 +71,10 @@ export const registers = () =>
         subtitle: 'What every customer owes you',
         actions: mainButton('Add Customer', 'data-sheet="customer"'),
       },
-      figures([
+      sums([
         ['Total Debtors', 'debTotal', 'less what they paid ahead'],
-        ['Customers', 'debCount', 'with balances'],
         ['Over 90 days', 'deb90', 'needs chasing'],
+        ['Customers', 'debCount', 'with balances'],
       ]),
       section('Customer Balances', link('Manage customers', 'data-go="customers"')),
       register('debTable', 'Customer', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
@@ -86,10 +86,10 @@ export const registers = () =>
         subtitle: 'What you owe every supplier',
         actions: mainButton('Add Supplier', 'data-sheet="supplier"'),
       },
-      figures([
+      sums([
         ['Total Creditors', 'credTotal', 'less what you paid ahead'],
-        ['Suppliers', 'credCount', 'with balances'],
         ['Over 90 days', 'cred90', 'overdue to pay'],
+        ['Suppliers', 'credCount', 'with balances'],
       ]),
       section('Supplier Balances', link('Manage suppliers', 'data-go="suppliers"')),
       register('credTable', 'Supplier', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
@@ -101,7 +101,7 @@ export const registers = () =>
         subtitle: 'Cost, accumulated depreciation and written-down value',
         actions: mainButton('Add Asset', 'data-sheet="asset"'),
       },
-      figures([
+      sums([
         ['Cost', 'faCost', 'gross block'],
         ['Acc. Depreciation', 'faAcc', 'to date'],
         ['Net Book Value', 'faNbv', 'All depreciation posted so far'],
@@ -123,7 +123,7 @@ export const registers = () =>
       <p>Turn it on to record employees, run payroll and post wages to the ledger.</p>
       ${mainButton('Enable Payroll', 'id="payGateBtn"')}
     </div>`,
-      figures([
+      sums([
         ['Employees', 'prCount', 'active'],
         ['Gross Payroll', 'prGross', 'this month'],
         ['Deductions', 'prDed', 'tax + EOBI'],
@@ -231,11 +231,11 @@ export const registers = () =>
         actions: button('CSV', 'id="ledCsv" data-report-source="gl" data-report-actions="export"'),
       },
       card(labelled('ledPick', 'Ledger account', `${narrowingField('ledPick')}<select id="ledPick"></select>`)),
-      figures([
+      sums([
         ['Opening', 'ledOpen', 'brought forward', 'ledOpenD'],
+        ['Closing', 'ledClose', 'carried forward', 'ledCloseD'],
         ['Debits', 'ledDr', '—', 'ledDrN'],
         ['Credits', 'ledCr', '—', 'ledCrN'],
-        ['Closing', 'ledClose', 'carried forward', 'ledCloseD'],
       ]),
       register(
         'ledTable',

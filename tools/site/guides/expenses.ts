@@ -24,7 +24,7 @@ export const expenses: Guide = {
       </ul>
       <p>Keep these two apart, and your profit is right.</p>
       <h2>If it was wrong</h2>
-      <p>Open [More], [Expenses], tap [Take back] beside it and enter it anew.</p>
+      <p>Open [More], [Expenses], tap [Reverse] beside it and enter it anew.</p>
       <h2>At the end of the month</h2>
       <ol>
         <li>Open [More], [Expenses]. You see what each kind has cost.</li>

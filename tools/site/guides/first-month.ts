@@ -171,9 +171,9 @@ export const firstMonth: Guide = {
           'کچھ غلط لکھ دیا',
           `<p>محفوظ اندراج مٹتا نہیں، واپس لیا جاتا ہے، تاکہ سب کو نظر آئے کہ کیا ہوا۔ پھر اسے نئے سرے سے لکھ دیں۔</p>
           <ul>
-            <li>ابھی ابھی کی فروخت: کاؤنٹر کے اوپر [Take it back] آتا ہے۔</li>
+            <li>ابھی ابھی کی فروخت: کاؤنٹر کے اوپر [Reverse] آتا ہے۔</li>
             <li>آج کی فروخت: ہوم پر [Today's sales]، کمپیوٹر پر [Today Sales]، پھر بل کے ساتھ [Reverse]۔</li>
-            <li>خرچہ: [More]، [Expenses]، پھر [Take back]۔</li>
+            <li>خرچہ: [More]، [Expenses]، پھر [Reverse]۔</li>
           </ul>`,
         ],
         [

@@ -34,9 +34,9 @@ const QUESTIONS = [
     'I entered something wrong. How do I change it?',
     `<p>What is saved isn’t changed but taken back, so that everybody can see what happened. Then you enter it anew.</p>
      <ul>
-       <li>A sale of this minute: [Take it back] stands above the till.</li>
+       <li>A sale of this minute: [Reverse] stands above the till.</li>
        <li>A sale of today: at Home tap [Today's sales], on a computer [Today Sales], then [Reverse] beside the bill.</li>
-       <li>An expense: [More], [Expenses], [Take back].</li>
+       <li>An expense: [More], [Expenses], [Reverse].</li>
      </ul>`,
   ],
   [

@@ -79,7 +79,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
       html`<section class="card sale-end" id="posSaleDone">
         <div role="alert">
           <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b>
-            ${safeHtml(mayTakeBack() ? choice('undo', 'Take it back', 'link') : '')}</p>
+            ${safeHtml(mayTakeBack() ? choice('undo', 'Reverse', 'link') : '')}</p>
           <p><bdi class="num">${receipt.currency} ${shell.posMoney(receipt.totalMinor)}</bdi> · ${inMarkup(receipt.payName)}${safeHtml(receipt.party ? html` · <bdi data-no-i18n>${receipt.party}</bdi>` : '')}</p>
           ${safeHtml(change > 0n ? changeLine(shell.posMoney(change)) : '')}
           ${safeHtml(S.online ? '' : html`<p data-waits>${inMarkup(shell.callIfThere('bookSessionOnly') ? HELD_BY_PAGE : SAVED_OFFLINE)}</p>`)}

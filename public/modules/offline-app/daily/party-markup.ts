@@ -1,5 +1,7 @@
+import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
+import { sumsLine } from '../../../core/sums-line.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
 import { statementReference } from '../../../services/papers/party-statement.ts';
 import { type CollectionReport, owedTotal, undatedTotal } from '../../../services/parties/collection-report.ts';
@@ -90,17 +92,12 @@ export function duesMarkup(shell: Shell, report: CollectionReport, { total, more
   const later = /[1-9]/.test(ahead)
     ? noteMarkup([ahead.startsWith('-') ? LATER_LESS : LATER_MORE, { amount: amount(ahead.replace('-', '')) }])
     : '';
-  return safeHtml(html`<div class="dues-line">
-      <details class="card dues">
-        <summary>${duesFigures(total, report)}</summary>
-        ${safeHtml(later + noteMarkup([UNDATED, values]) + (more ? noteMarkup(more) : ''))}
-        <p class="daily-note">${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</p>
-      </details>
-      ${safeHtml(link)}
-    </div>`);
+  const asOf = html`<p class="daily-note">${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</p>`;
+  const told = later + noteMarkup([UNDATED, values]) + (more ? noteMarkup(more) : '') + asOf;
+  return safeHtml(html`<div class="dues-line">${sumsLine(duesFigures(total, report), told)}${safeHtml(link)}</div>`);
 }
 
-function duesFigures(total: string, report?: CollectionReport): TrustedMarkup {
+function duesFigures(total: string, report?: CollectionReport): string[] {
   const figures: [string, string | undefined][] = [
     [total, report && owedTotal(report)],
     ['Overdue', report?.overdue],
@@ -108,19 +105,12 @@ function duesFigures(total: string, report?: CollectionReport): TrustedMarkup {
     ['Upcoming', report?.upcoming],
     ['No due date', report && undatedTotal(report)],
   ];
-  return safeHtml(
-    figures
-      .map(
-        ([label, sum]) =>
-          html`<span><small>${inMarkup(label)}</small> ${amountMarkup(sum ? documentMoney.amount(sum) : '—')}</span>`,
-      )
-      .join(''),
-  );
+  return figures.map(([label, sum]) => keyFigure(label, sum && documentMoney.amount(sum)));
 }
 
 /** The place of the dues, with what is said there until the server has told them. */
 export const duesToCome = (total: string, note: TrustedMarkup): string =>
   html`<div class="to-come">
-    <div class="dues-line"><div class="card dues"><div>${duesFigures(total)}</div></div><span class="link">&nbsp;</span></div>
+    <div class="dues-line">${sumsLine(duesFigures(total))}<span class="link">&nbsp;</span></div>
     <div>${note}</div>
   </div>`;

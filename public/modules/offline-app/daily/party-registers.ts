@@ -63,7 +63,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     return html`<tr class="${isNew ? 'new' : ''}" ${opensLedger}>
       <td>${codeMarkup(party.c)}</td>
       <td class="named"><b>${ownText(party.n)}</b> ${pill} ${archivedMarkup(party)}</td>
-      <td class="${party.p === '—' ? 'nil' : ''}">${ownText(party.p ?? '')}</td>
+      <td class="${party.p === '—' ? 'nil' : 'nowrap'}">${ownText(party.p ?? '')}</td>
       <td class="num sum">${balance.amount === undefined ? '—' : amountMarkup(balance.amount)}</td>
       <td><span class="${PILLS[balance.state]}">${inMarkup(stateOf(balance, states))}</span></td>
       <td><div class="row-actions">

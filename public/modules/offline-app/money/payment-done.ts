@@ -35,7 +35,7 @@ export function showPaymentDone(shell: Shell, payment: SavedPayment): void {
   shell.endForm();
   shell.callIfThere('stopFormUndo');
   const mayTakeBack = S.online && shell.canReverseDoc('payments', { no: '', uid: id, dt: day });
-  const takeBack = html`<button type="button" class="btn" data-take-back>${inMarkup('Take it back')}</button>`;
+  const takeBack = html`<button type="button" class="btn" data-take-back>${inMarkup('Reverse')}</button>`;
   body.innerHTML = html`<section class="note form-end">
     <h5 tabindex="-1">${inMarkup(said)}</h5>
     <p>${shell.dailyDate(day)} · ${inMarkup(owed.word)}
