@@ -20,7 +20,7 @@ export function forAnother(
   );
   const search = others.length > LONG_LIST ? narrowingField(name, say('Search…'), others) : '';
   return html`<div class="f"><label for="${name}">${inMarkup(question)}</label>${safeHtml(search)}
-    <select id="${name}" name="${name}" data-records><option value="">${inMarkup('No, only take it back')}</option>${safeHtml(options.join(''))}</select></div>
+    <select id="${name}" name="${name}" data-records><option value="">${inMarkup('No, only reverse it')}</option>${safeHtml(options.join(''))}</select></div>
     <p class="hint">${inMarkup(hint)}</p>`;
 }
 
