@@ -134,7 +134,7 @@ test('what runs out is ordered once, though the answer was lost, and then it is 
   await page.getByRole('link', { name: 'Go to Reorder Desk' }).click();
   const order = page.locator('[data-act="order"]');
   await expect.poll(() => order.textContent()).toBe('Order 3 items');
-  const tea = page.locator('[data-record]', { hasText: 'Sugar' });
+  const tea = page.locator('[data-record]', { hasText: 'Tea' });
   await tea.getByRole('checkbox').uncheck();
   const ghee = page.getByLabel('Order quantity of Ghee');
   expect(await ghee.inputValue()).toBe('8');
