@@ -31,9 +31,10 @@ import {
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-counts.ts';
+import { changeStock } from '../ledger/stock/late-moves.ts';
 import { correctOpening } from '../ledger/stock/opening-corrections.ts';
 import { goodsSetAside, mainPlace } from '../ledger/stock/stock.ts';
-import { postStockAdjustment, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
+import { readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
 import { stockOpening } from '../ledger/stock/stock-openings.ts';
 import { askedBefore, needLatest } from '../ledger/versions.ts';
 
@@ -188,13 +189,13 @@ export default defineRoutes(
   /** Corrects the stock of one item. That takes the same right as the page for stock adjustments. */
   post(
     '/products/:id/adjust',
-    { body: record({ id, delta: quantity, note: text(500, { min: 1 }), date: day }) },
+    { body: record({ id, delta: quantity, note: text(500, { min: 1 }), date: day, keeps_count: emptyOr(flag) }) },
     (call) => {
-      const { id: adjustmentId, delta, note, date } = call.body;
+      const { id: adjustmentId, delta, note, date, keeps_count: keepsCount } = call.body;
       checkAccess(call.tenant, call.role, 'POST', '/stock-adjustments', {});
       confirmDate(call, date);
       const items = [{ productId: call.params.id, delta }];
-      const { replayed } = postStockAdjustment(call, { id: adjustmentId, date, reason: note.trim(), items });
+      const { replayed } = changeStock(call, { id: adjustmentId, date, reason: note.trim(), keepsCount, items });
       if (!replayed) recordChange(call, { entity: 'stock_adjustment', id: adjustmentId, action: 'post' });
       return { id: adjustmentId, adjustmentNo: readStockAdjustment(call, adjustmentId).adjustment_no, replayed };
     },

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, flag, id, list, optional, record, text } from '../http/read.ts';
+import { day, emptyOr, flag, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { needOpeningRight } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
@@ -33,7 +33,7 @@ const adjustment = record({
   warehouse_id: optional(id),
   adjustment_date: optional(day),
   is_opening: optional(flag),
-  keeps_count: optional(flag),
+  keeps_count: emptyOr(flag),
   items: list(item, { min: 1, max: 2000 }),
 });
 

@@ -330,3 +330,26 @@ test('a bill that is typed only after its goods were counted brings them once, w
     }
   }
 });
+
+test('what broke before the stock was counted is lost once, though somebody types it later', async ({ server }) => {
+  const owner = await server.signUp();
+  for (const [at, keeps_count] of [true, false].entries()) {
+    const rice = { name: `Rice ${at}`, purchase_price: '10', selling_price: '15', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const path = `/products/${product_id}/adjust`;
+    const onHand = async () =>
+      (await owner.get('/stock/by-location')).find((one: Answer) => one.product_id === product_id).qty;
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '17' }] });
+    const broken = { id: randomUUID(), delta: '-3', note: 'Broken', date: '2026-03-10' };
+    const told = [expect.objectContaining({ kept: '17', otherwise: '14' })];
+    expect(await countedBefore(owner.post(path, { ...broken, keeps_count: null }))).toEqual(told);
+    // The page for stock adjustments asks the same.
+    const items = [{ product_id, qty_delta: '-3' }];
+    const change = { reason: 'Broken', items, keeps_count: null };
+    expect(await countedBefore(owner.post('/stock-adjustments', change))).toEqual(told);
+    for (const _ of [1, 2]) await owner.post(path, { ...broken, keeps_count });
+    expect(await onHand()).toBe(keeps_count ? '17' : '14');
+    await owner.post(`/stock-adjustments/${broken.id}/reverse`, { reason: 'Not broken' });
+    expect(await onHand()).toBe('17');
+  }
+});

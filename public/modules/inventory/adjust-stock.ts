@@ -65,7 +65,10 @@ export function adjustModal(page: Page, { id, name, place }: AdjustedProduct, ch
       const delta = checked('qty', () => adjustmentQuantity(typed('qty'), directionIn(fields)));
       const [note, date] = [typed('note'), checked('date', () => financialDate(typed('date') || undefined))];
       if (!note || !date) throw new Error('Adjustment date and reason are required');
-      return { path: `/products/${encodeURIComponent(id)}/adjust`, body: { id: newRequestId(), delta, note, date } };
+      return {
+        path: `/products/${encodeURIComponent(id)}/adjust`,
+        body: { id: newRequestId(), delta, note, date, keeps_count: null },
+      };
     },
     accepts: (answer, { body }) =>
       isRecord(answer) &&

@@ -139,6 +139,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
         ...{ id, reason: text('reason'), adjustment_date },
         ...(warehouse_id && { warehouse_id }),
         ...(fields.has('is_opening') && { is_opening: true }),
+        ...(!isCount && { keeps_count: null }),
       };
       return {
         path: '/stock-adjustments',

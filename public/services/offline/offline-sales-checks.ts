@@ -85,7 +85,7 @@ export function askWhenItCame(purchase: Body, book: LocalBook): void {
   const day = String(pick(purchase, 'purchase_date', 'order_date'));
   const counted = foundBefore(book.raw(), day, String(place), goods);
   if (counted.length === 0) return;
-  throw new ApiError(FOUND_MORE, { status: 409, code: 'COUNTED_SINCE', body: { counted, came: true } });
+  throw new ApiError(FOUND_MORE, { status: 409, code: 'COUNTED_SINCE', body: { counted, asks: 'came' } });
 }
 
 /** True when the book has nothing of the ticket, so that it may be changed and entered again. */

@@ -10,22 +10,25 @@ export const COUNT_QUESTION = 'What had the stock count found?';
 /** By what a request says under `keeps_count`. */
 export const countAnswer = (keeps: unknown): string => (keeps ? 'This mistake' : 'Something else, such as a breakage');
 
-/** Asked of a bill that is typed only now. */
-const ARRIVAL_QUESTION = 'When did these goods come?';
-const arrivalAnswer = (keeps: unknown): string =>
-  keeps ? 'Before the stock was counted' : 'After the stock was counted';
+/** Asked of what is typed only now. */
+const WHEN: Readonly<Record<string, string>> = {
+  came: 'When did these goods come?',
+  happened: 'When did this happen?',
+};
+const whenAnswer = (keeps: unknown): string => (keeps ? 'Before the stock was counted' : 'After the stock was counted');
 
 const FIELD = 'keeps_count';
 const MOST_NAMED = 5;
 
 /**
- * The server refuses what changes goods that were counted since, and asks what the count had found, or of a purchase whether its goods
- * were there: any form can answer. True once the question stands in it.
+ * The server refuses what changes goods that were counted since, and asks what the count had found, or of what is typed late whether
+ * it had seen that: any form can answer. True once the question stands in it.
  */
 export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack = false): boolean {
   if (!isRecord(refused) || refused.code !== 'COUNTED_SINCE') return false;
   fields.querySelector('[data-count-question]')?.remove();
-  const { counted, came } = fieldsOf(refused.body);
+  const { counted, asks } = fieldsOf(refused.body);
+  const when = WHEN[String(asks)];
   const goods = isList(counted) ? counted.map(fieldsOf) : [];
   const isOnePlace = new Set(goods.map(({ place }) => place)).size < 2;
   const stock = (after: 'kept' | 'otherwise') => {
@@ -37,10 +40,10 @@ export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack =
   };
   const answer = (value: '1' | '', after: 'kept' | 'otherwise') =>
     html`<label class="check"><input type="radio" name="${FIELD}" value="${value}" required>
-      <span>${inMarkup((came ? arrivalAnswer : countAnswer)(value))}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span></label>`;
+      <span>${inMarkup((when ? whenAnswer : countAnswer)(value))}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span></label>`;
   fields.insertAdjacentHTML(
     'beforeend',
-    html`<fieldset class="dialog" data-count-question><legend>${inMarkup(came ? ARRIVAL_QUESTION : COUNT_QUESTION)}</legend>
+    html`<fieldset class="dialog" data-count-question><legend>${inMarkup(when ?? COUNT_QUESTION)}</legend>
       ${safeHtml(answer('1', 'kept') + answer('', 'otherwise'))}
       ${safeHtml(isTakenBack ? html`<p class="muted">${inMarkup('What you enter in its place changes the stock once more.')}</p>` : '')}</fieldset>`,
   );

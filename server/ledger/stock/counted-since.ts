@@ -155,9 +155,9 @@ export function askOfCount(call: LedgerCall, all: readonly StockAfter[], sentenc
   refuse(409, 'COUNTED_SINCE', sentence, { counted, ...more });
 }
 
-/** When somebody first counted, since a day, at least half of these goods beyond what the books had: a device stamp. */
-export function foundFirst(call: LedgerCall, came: readonly StockAfter[], since: string): string | undefined {
-  const goods = JSON.stringify(came.map(({ moved, ...of }) => ({ ...of, qty: undefined, moved: Number(moved) })));
+/** When a count first, since a day, had seen at least half of what moved, though the books hadn't: a device stamp. */
+export function countedFirst(call: LedgerCall, all: readonly StockAfter[], since: string): string | undefined {
+  const goods = JSON.stringify(all.map(({ moved, ...of }) => ({ ...of, qty: undefined, moved: Number(moved) })));
   const count = miscountedBy(call, '', MOVED_LATE, [since, goods]).find(({ moved, qty }) => mayBeDelivery(qty, moved));
   return count && readDetails<{ counted_at: string }>(call, count.countId).counted_at;
 }

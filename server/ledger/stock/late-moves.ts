@@ -12,7 +12,7 @@ import {
   asCounted,
   askOfCount,
   correctCounts,
-  foundFirst,
+  countedFirst,
   type Miscounted,
   openedWrongly,
   TAKEN_BACK,
@@ -58,29 +58,48 @@ export interface Arrival {
 }
 
 /**
- * When the goods of a purchase came that somebody enters now. No date proves that it was before the stock was counted. So the person is
- * asked, but only where a count since had really found more than the books had: at least half of what the bill has.
+ * When goods moved that somebody enters now. No date proves that it was before the stock was counted. So the person is asked, but only
+ * where a count since had really found more than the books had, or missed some: at least half of what is entered.
  */
-export function arrivalOf(
+function momentOf(
   call: LedgerCall,
-  { purchaseDate, warehouseId, keepsCount: keeps, items }: OfflinePurchase,
+  { day, placeId: place, items }: Moved,
+  keeps: OfflinePurchase['keepsCount'],
   entered: string | undefined,
 ): Arrival | undefined {
   const asEntered = entered === undefined ? undefined : { at: entered };
   if (keeps === undefined || keeps === false) return asEntered;
-  const placeId = warehouseId ?? mainPlace(call);
-  const since = countsSince(purchaseDate ?? call.today);
+  const placeId = place ?? mainPlace(call);
+  const since = countsSince(day ?? call.today);
   const goods = new Map<string, bigint>();
-  for (const { productId, qty } of items) goods.set(productId, (goods.get(productId) ?? 0n) - qtyToScaled(qty));
-  const came = Array.from(goods, ([productId, qty]) => ({ placeId, productId, moved: qty, qty }));
-  const at = foundFirst(call, came, since);
-  // What waited on a device since before the count was there anyway.
+  for (const { productId, qty } of items ?? []) {
+    goods.set(productId, (goods.get(productId) ?? 0n) + qtyToScaled(qty));
+  }
+  const moved = Array.from(goods, ([productId, qty]) => ({ placeId, productId, moved: qty, qty }));
+  const at = countedFirst(call, moved, since);
+  // What waited on a device since before the count, the count had seen anyway.
   if (!at || (entered && at > entered)) return asEntered;
-  const seen = came.filter((one) => countAfter(call, one, at, since));
+  const seen = moved.filter((one) => countAfter(call, one, at, since));
   if (seen.length === 0) return asEntered;
   if (keeps) return { at, since };
-  askOfCount(call, seen, FOUND_MORE, { came: true });
+  const came = seen.every(({ qty }) => qty < 0n);
+  askOfCount(call, seen, came ? FOUND_MORE : FOUND_OTHERWISE, { asks: came ? 'came' : 'happened' });
 }
+
+const FOUND_OTHERWISE =
+  'A stock count has found another quantity of these goods than the books had. Say when this happened.';
+
+/** When the goods of a purchase came. */
+export const arrivalOf = (
+  call: LedgerCall,
+  { purchaseDate: day, warehouseId: placeId, keepsCount, items }: OfflinePurchase,
+  entered: string | undefined,
+): Arrival | undefined => momentOf(call, { day, placeId, items: items.map(opposite) }, keepsCount, entered);
+
+const opposite = ({ productId, qty }: { readonly productId: string; readonly qty: string | number }) => ({
+  productId,
+  qty: quantityText(-qtyToScaled(qty)),
+});
 
 /** When something was entered on a page that had no connection, as devices stamp it. */
 export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): string | undefined =>
@@ -94,17 +113,21 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
  */
 export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
   const post = () => postStockAdjustment(call, change);
-  const { id, date: day, placeId, countedAt, isOpening, items } = change;
-  // Nobody can be asked about what waited on a device.
-  const keeps = change.keepsCount ?? (countedAt ? true : undefined);
+  const { id, date: day, placeId, countedAt, isOpening, items, keepsCount } = change;
   // A repeat has changed what was counted already.
   if (findOwn(call, 'stock_adjustment', id)) return post();
-  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keeps), post);
-  if (!countedAt) return post();
+  if (isOpening) {
+    // Nobody can be asked about what waited on a device.
+    const keeps = keepsCount ?? (countedAt ? true : undefined);
+    return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keeps), post);
+  }
   const changes = items.flatMap(({ productId, delta }) =>
-    delta === undefined ? [] : [{ productId, qty: quantityText(-qtyToScaled(delta)) }],
+    delta === undefined ? [] : [opposite({ productId, qty: delta })],
   );
-  return asCounted(call, LATE, missedBy(call, { day, placeId, items: changes }, countedAt), post, id);
+  const moved = { placeId, items: changes };
+  const moment = momentOf(call, { ...moved, day }, keepsCount, countedAt);
+  if (!moment) return post();
+  return asCounted(call, LATE, missedBy(call, { ...moved, day: moment.since ?? day }, moment.at), post, id);
 }
 
 /** For a purchase, or goods that a customer brought back, from before a stock count, entered only now. The count had found them already. */
