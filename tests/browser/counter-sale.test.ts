@@ -454,6 +454,9 @@ test('a sale of what others had sold already says so, and the till knows what is
   shop.expectError(/An unknown error occurred when fetching the script/);
   await stockShop(shop);
   const till = await openCounter(shop);
+  // A device that never had all its books sells nothing without the server.
+  const whole = "SELECT 1 AS n FROM settings WHERE key LIKE '%:completed-pull-v1'";
+  await expect.poll(() => till.evaluate((sql) => __ZARLEN_V6_LOCAL__?.raw().get(sql)?.n, whole), UPLOAD).toBe(1);
   await till.context().setOffline(true);
   await ringUp(till);
   await till.locator('#posTender').fill('1770');
