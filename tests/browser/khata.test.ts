@@ -60,7 +60,7 @@ test('a customer owes the same to the paisa on every page and on the server, wit
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
 
   await page.getByRole('button', { name: 'Receive money' }).click();
-  await page.getByLabel('Amount received').fill('275.35');
+  await page.getByLabel('Amount received').and(page.locator(':focus')).fill('275.35');
   await page.locator('#formSheet').getByRole('button', { name: 'Save' }).click();
   await page.locator('#p-payments').getByText('275.35').first().waitFor();
   await page.goBack();
