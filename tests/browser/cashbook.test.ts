@@ -26,7 +26,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await opening.getByRole('button', { name: 'Save' }).click();
   await shot('opening');
   await opening.getByRole('button', { name: 'Save again' }).click();
-  await page.locator('[data-funds]').getByText('500.00').waitFor();
+  await page.locator('.sums').getByText('500.00').waitFor();
   expect(new Set(cash).size).toBe(1);
 
   const openings = await cutFirstAnswer(page, '**/api/bank-accounts');
@@ -42,7 +42,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await add.getByText('It isn’t known whether this was saved.').waitFor();
   await shot('held');
   await add.getByRole('button', { name: 'Retry same account' }).click();
-  await page.locator('[data-funds]').getByText('1,750.50').waitFor();
+  await page.locator('.sums').getByText('1,750.50').waitFor();
   expect(new Set(openings).size).toBe(1);
 
   const movements = await cutFirstAnswer(page, '**/api/cashbook/transaction');
@@ -91,7 +91,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   const refused = { status: 403, json: { error: 'Not allowed', code: 'FORBIDDEN' } };
   await page.route('**/api/bank-accounts/*/register?*', (route) => route.fulfill(refused));
   await press('Set primary');
-  await page.locator('[data-funds]').getByText('No total').waitFor();
+  await page.locator('.sums').getByText('No total').waitFor();
   await page.setViewportSize({ width: 360, height: 740 });
   await shot('phone');
 });
@@ -166,7 +166,7 @@ test('a cheque that is dated ahead is in no drawer yet', async ({ shop }) => {
   const till = page.locator('.money-account');
   await till.getByText('Dated later: PKR 600.00').waitFor();
   expect(await till.locator('b.num').textContent()).toContain('50.00');
-  expect(await page.locator('[data-funds]').textContent()).toContain('PKR 50.00');
+  expect(await page.locator('.sums:visible').textContent()).toContain('PKR 50.00');
   await page.getByRole('row', { name: /Current book balance.*50\.00/ }).waitFor();
   SHOTS && (await page.screenshot({ path: `${SHOTS}/cash-later.png`, fullPage: true }));
 });
