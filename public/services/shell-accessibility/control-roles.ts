@@ -2,7 +2,7 @@ import { say } from '../../core/phrases.ts';
 
 const COUNTER = '#p-pos :is([data-pcat], [data-add], [data-pay], [data-bank], [data-tender])';
 const NATIVE = 'button, input, a';
-const TABLES = '#zarlenRoot :is(.scroll, .table-wrap):not([tabindex]):has(table)';
+const TABLES = '#zarlenRoot :is(.scroll, .table-wrap):not([tabindex], [role]):has(table)';
 
 /** Gives the keyboard what it needs: on the counter, what is pressed but is no button; everywhere, tables that scroll. */
 export function equip(within: ParentNode): void {
