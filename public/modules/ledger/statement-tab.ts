@@ -1,5 +1,6 @@
 import type { Page } from '../../components/page.ts';
 import { pinStatementEdges } from '../../components/statements/statement-edges.ts';
+import { addStyle } from '../../core/add-style.ts';
 import { element } from '../../core/element.ts';
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { say } from '../../core/phrases.ts';
@@ -7,6 +8,7 @@ import { ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
 import { renderReportFailure } from '../../services/report-state.ts';
+import look from '../../styles/statement.css';
 import { ScopeError } from './statement-scope.ts';
 
 /**
@@ -63,6 +65,8 @@ const NOTE_AFTER_MS = 150;
 const SCOPE_ERROR = 'ledgerScopeError';
 
 export function ownStatement(page: Page, host: HTMLElement, draw: Loader): Statement {
+  // The fields above the statement are there before its header.
+  addStyle(look);
   let newest = {};
   let isReading = false;
   let isOutdated = false;

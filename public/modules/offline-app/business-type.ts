@@ -103,13 +103,8 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
     for (const element of $$('[data-need]')) element.classList.toggle('hide', !has[element.dataset.need ?? '']);
     show('#grpInv, #lowStockWrap', has.stock === true);
 
-    const subtitle = $('#stockSub');
-    const classes = isFactory
-      ? 'Raw Material · Work in Process · Finished Goods'
-      : 'What you sell, how much of it is there, and what it cost you';
-    if (subtitle) subtitle.textContent = classes;
     callIfThere('dressBottomBar');
-    // These pages write a subtitle of their own in its place, and offer what this type of business needs.
+    // These pages offer what this type of business needs.
     for (const page of ['stock', 'reports']) callIfThere('redrawPage', page);
     globalThis.ZarlenBusinessAccess?.apply();
 

@@ -23,7 +23,6 @@ export const registers = () =>
       'coa',
       {
         title: 'Chart of Accounts',
-        subtitle: '— accounts across 5 classifications',
         subtitleId: 'coaSub',
         actions: mainButton('New Account', 'data-sheet="account"'),
       },
@@ -34,7 +33,6 @@ export const registers = () =>
       'customers',
       {
         title: 'Customers',
-        subtitle: '— customers · balances feed the Debtors ledger',
         subtitleId: 'custSub',
         actions:
           mainButton('Add Customer', 'data-sheet="customer"') +
@@ -51,7 +49,6 @@ export const registers = () =>
       'suppliers',
       {
         title: 'Suppliers',
-        subtitle: '— suppliers · balances feed the Creditors ledger',
         subtitleId: 'suppSub',
         actions:
           mainButton('Add Supplier', 'data-sheet="supplier"') +
@@ -150,7 +147,6 @@ export const registers = () =>
       'stock',
       {
         title: 'Stock & Items',
-        subtitle: 'What you sell, how much of it is there, and what it cost you',
         subtitleId: 'stockSub',
         actions:
           mainButton('Add item', 'id="stockAdd" data-sheet="item"') +
@@ -216,7 +212,6 @@ export const registers = () =>
       'payments',
       {
         title: 'Payments',
-        subtitle: 'Receipts in, payments out',
         subtitleId: 'paySub',
         actions: mainButton('+ Receipt', 'data-sheet="rcpt"'),
       },
@@ -226,7 +221,6 @@ export const registers = () =>
       'ledger',
       {
         title: 'Account Ledger',
-        subtitle: 'Everything that went in and out of one account',
         subtitleId: 'ledSub',
         actions: button('CSV', 'id="ledCsv" data-report-source="gl" data-report-actions="export"'),
       },
@@ -252,7 +246,6 @@ export const registers = () =>
       'journal',
       {
         title: 'Journal Entries',
-        subtitle: 'What is entered stays. A mistake is put right with a new entry',
         subtitleId: 'jvSub',
         actions:
           mainButton('+ Entry', 'data-sheet="jv" data-posts="/journal"') +
