@@ -15,6 +15,7 @@ import {
   settleOfflineConflict,
 } from './offline-commands.ts';
 import { confirmReviewedAction } from './owned-confirmation.ts';
+import { askedOfCount } from './reviews/count-question.ts';
 import { correctOffline } from './reviews/kept-form.ts';
 import { savedTime } from './values/saved-time.ts';
 
@@ -123,6 +124,8 @@ type Action = (command: OfflineCommand | undefined, isOpen: () => boolean) => Pr
 const ACTIONS: Readonly<Record<string, Action>> = {
   upload: () => replayOfflineCommands(),
   retry: async (command) => command && retryOfflineCommand(command),
+  'seen-by-count': async (command) => command && retryOfflineCommand(command, { keeps_count: true }),
+  'since-count': async (command) => command && retryOfflineCommand(command, { keeps_count: false }),
   clear: async (command) => command && forgetOfflineCommand(command),
   theirs: async (command) => command && settleOfflineConflict(command, 'theirs'),
   async mine(command, isOpen) {
@@ -171,13 +174,19 @@ function panelOf(commands: readonly OfflineCommand[], isOnline: boolean, formOf:
 }
 
 function rowOf(command: OfflineCommand, hasForm: boolean): string {
-  const { state, body, created_at, local_id } = command;
+  const { state, body, created_at, local_id, counted } = command;
   const { kind, details } = partsOf(command);
   const correct = [['correct', 'Correct']] as const;
-  const buttons = [...(hasForm ? correct : []), ...BUTTONS[state]].map(
-    ([action, text]) =>
-      html`<button type="button" class="btn btn--sm" name="${action} ${local_id}">${inMarkup(text)}</button>`,
-  );
+  const button = (action: string, text: TrustedMarkup) =>
+    html`<button type="button" class="btn btn--sm" name="${action} ${local_id}">${text}</button>`;
+  // Once the question is answered, it goes out again by itself.
+  const answers = counted ? askedOfCount(counted).answers : [];
+  const buttons = [
+    ...answers.map(({ keeps, text }) => button(keeps ? 'seen-by-count' : 'since-count', text)),
+    ...[...(hasForm ? correct : []), ...BUTTONS[state]]
+      .filter(([action]) => !counted || action !== 'retry')
+      .map(([action, text]) => button(action, inMarkup(text))),
+  ];
   return html`<li data-state="${state}" data-id="${body.id ?? ''}">
     <div class="offline-changes__what">
       <p>
@@ -186,7 +195,7 @@ function rowOf(command: OfflineCommand, hasForm: boolean): string {
       </p>
       ${stateOf(command)}
     </div>
-    <div class="row-actions">${safeHtml(buttons.join(''))}</div>
+    <div class="toolbar">${safeHtml(buttons.join(''))}</div>
   </li>`;
 }
 

@@ -27,6 +27,8 @@ export interface OfflineCommand {
   readonly state: 'queued' | 'done' | 'review' | 'conflict';
   /** Why it needs the person. */
   readonly error: string | null;
+  /** The server refused it only to ask what a stock count had seen of it: that question, as `askedOfCount` reads it. */
+  readonly counted?: unknown;
   readonly result: OfflineResult | null;
   /** Sendings that ended in an outcome. */
   readonly attempts: number;
@@ -104,8 +106,8 @@ export interface OfflineCommands {
    * too. With the reason of a refusal, it can be corrected again; otherwise it goes.
    */
   settledElsewhere(request: SubmissionRequest, refusal?: string): Promise<void>;
-  /** Sends a refused change again. */
-  retry(command: OfflineCommand): Promise<ReplayCounts>;
+  /** Sends a refused change again, with what the person has answered. */
+  retry(command: OfflineCommand, answer?: { readonly keeps_count: boolean }): Promise<ReplayCounts>;
   /** Ends a conflict with the person's change or with what is on the server. Null when there is none. */
   settle(command: OfflineCommand, choice: 'mine' | 'theirs'): Promise<ReplayCounts | null | undefined>;
   /** Fails when the change is still there. */
@@ -129,7 +131,7 @@ export const keepOfflineCommand: OfflineCommands['keep'] = async (change) => com
 export const listOfflineCommands: OfflineCommands['list'] = async () => commands().list();
 export const correctOfflineCommand: OfflineCommands['correct'] = async (...correction) =>
   commands().correct(...correction);
-export const retryOfflineCommand: OfflineCommands['retry'] = async (command) => commands().retry(command);
+export const retryOfflineCommand: OfflineCommands['retry'] = async (...again) => commands().retry(...again);
 export const settleOfflineConflict: OfflineCommands['settle'] = async (...choice) => commands().settle(...choice);
 export const forgetOfflineCommand: OfflineCommands['forget'] = async (command) => commands().forget(command);
 export const discardOfflineCommand: OfflineCommands['discard'] = async (command) => commands().discard(command);

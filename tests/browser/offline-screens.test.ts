@@ -1,7 +1,7 @@
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test, type View } from './harness.ts';
+import { businessDay, type Shop, test, type View } from './harness.ts';
 
 declare global {
   /** What the page modules of the server's screens import. */
@@ -143,6 +143,44 @@ test('changes made offline are posted once, in order, though the first answer is
     await expect.poll(() => panel.getByRole('listitem').count()).toBe(left);
   }
   expect(await panel.isVisible()).toBe(false);
+});
+
+test('a purchase that waited is in the stock once, though somebody counted: who entered it is asked only where nobody can know', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  shop.expectError(/status of 409/);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+  const goods: string[] = [];
+  for (const sku of ['before', 'after']) goods.push((await owner.post('/products', { ...rice, name: sku, sku })).id);
+  const count = (product_id?: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '28' }] });
+  const shelves = async () => (await owner.get('/stock/by-location')).map(({ qty }: { qty: string }) => qty);
+  const page = await openReturns(shop, { width: 360 });
+  await count(goods[1]);
+  await page.context().setOffline(true);
+  for (const [at, product_id] of goods.entries()) {
+    const id = `0190c000-0000-7000-8000-00000000000${at}`;
+    const items = [{ product_id, qty: '8', unit_cost: '10' }];
+    const body = { id, supplier_id, purchase_date: businessDay(), tax_rate_ppm: 0, items, keeps_count: null };
+    await keep(page, { path: '/purchases', label: 'purchase', body });
+  }
+  await count(goods[0]);
+  await page.context().setOffline(false);
+  const panel = panelOf(page);
+  await panel.getByText('Say when they came.').waitFor({ timeout: 20_000 });
+  expect([await shelves(), (await owner.get('/purchases')).length]).toEqual([['28', '28'], 1]);
+
+  await page.reload();
+  await unlock(page);
+  await mountPanel(page);
+  // The answer of the server is lost once.
+  await page.route('**/api/purchases', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await panel.getByRole('button', { name: 'Before the stock was counted Stock afterwards: after: 28' }).click();
+  await panel.getByRole('button', { name: 'Upload now' }).click();
+  await panel.getByText('Uploaded').nth(1).waitFor();
+  expect([await shelves(), (await owner.get('/purchases')).length]).toEqual([['28', '28'], 2]);
 });
 
 test('another business on the same device sees and sends nothing of the first', async ({ shop }) => {

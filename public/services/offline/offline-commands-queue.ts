@@ -161,7 +161,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     // The server repeats a refusal under its key. But only its key keeps a record without an id from being made twice.
     const keepsKey = sent && confirm === 'created';
     const renewed = keepsKey ? {} : { key: random.uuid(), previous_keys: [...previous_keys, key] };
-    return { ...command, ...renewed, state: 'queued', error: null, failures: 0 };
+    return { ...command, ...renewed, state: 'queued', error: null, counted: undefined, failures: 0 };
   }
 
   async function requeue(command: OfflineCommand): Promise<ReplayCounts> {
@@ -193,7 +193,13 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     async correct(id, change, refusal) {
       const refused = (await list()).find(({ local_id, state }) => local_id === id && state === 'review');
       if (refused)
-        await save({ ...refused, ...termsOf(change), sent: refusal === undefined, error: refusal ?? UNKNOWN });
+        await save({
+          ...refused,
+          ...termsOf(change),
+          sent: refusal === undefined,
+          error: refusal ?? UNKNOWN,
+          counted: undefined,
+        });
     },
     async settledElsewhere(request, refusal) {
       const twin = (await list()).find((command) => isSameRequest(request, command));
@@ -201,9 +207,9 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       if (refusal === undefined) await forget(twin);
       else await save({ ...twin, sent: false, error: refusal });
     },
-    async retry(command) {
+    async retry(command, answer) {
       const stored = await current(command);
-      return stored?.state === 'review' ? requeue(stored) : replay();
+      return stored?.state === 'review' ? requeue({ ...stored, body: { ...stored.body, ...answer } }) : replay();
     },
     async settle(command, choice) {
       const stored = await current(command);

@@ -52,7 +52,7 @@ function confirmed(command: OfflineCommand, answer: unknown, at: string): Offlin
 }
 
 async function judge(command: OfflineCommand, error: unknown): Promise<Outcome> {
-  const { status = undefined, code = '' } = error instanceof ApiError ? error : {};
+  const { status = undefined, code = '', body = undefined } = error instanceof ApiError ? error : {};
   const isRefusal = definiteRefusal(error);
   const mayBeIn = command.sent || !isRefusal;
   const failure = sendFailure(error);
@@ -65,6 +65,7 @@ async function judge(command: OfflineCommand, error: unknown): Promise<Outcome> 
   return {
     state: hasChanged ? 'conflict' : 'review',
     error: reasonOf(error, 'The server refused this change.'),
+    counted: code === 'COUNTED_SINCE' ? body : undefined,
     attempts: command.attempts + 1,
     // A refusal alone says nothing about the sendings before it.
     sent: mayBeIn && !(isRefusal && (await neverArrived(command))),

@@ -7,6 +7,7 @@ import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { agrees } from '../dialogs/ask-above.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
+import { asksOfCount, countAnswerIn } from '../reviews/count-question.ts';
 import type { OfflineSalesDesk } from './offline-sales.ts';
 import { ownerOfBook } from './offline-sales-access.ts';
 import { offlineSalesBook } from './offline-sales-book.ts';
@@ -184,18 +185,25 @@ function draftEntry(
   reviewed.addEventListener('change', () => {
     retry.disabled = !reviewed.checked;
   });
+  const question = element('div', {});
   retry.addEventListener('click', () =>
     run(retry, shown, outcome, async () => {
-      await createDurableOfflinePurchase(path, structuredClone(body));
+      const keeps_count = countAnswerIn(question);
+      const answered = { ...structuredClone(body), ...(keeps_count !== undefined && { keeps_count }) };
+      await createDurableOfflinePurchase(path, answered).catch((error) => {
+        asksOfCount(question, error);
+        throw error;
+      });
       if (shown.isCurrent()) {
         review.remove();
+        question.remove();
         buttons.remove();
         focusIfLost(close);
       }
       return `Saved locally, pending synchronization: ${body.id}`;
     }),
   );
-  buttons.before(review);
+  buttons.before(review, question);
   buttons.prepend(retry);
   return entry;
 }

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { html, safeHtml } from '../../core/markup.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf, isList } from '../answers/answer-reading.ts';
@@ -20,14 +20,15 @@ const whenAnswer = (keeps: unknown): string => (keeps ? 'Before the stock was co
 const FIELD = 'keeps_count';
 const MOST_NAMED = 5;
 
-/**
- * The server refuses what changes goods that were counted since, and asks what the count had found, or of what is typed late whether
- * it had seen that: any form can answer. True once the question stands in it.
- */
-export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack = false): boolean {
-  if (!isRecord(refused) || refused.code !== 'COUNTED_SINCE') return false;
-  fields.querySelector('[data-count-question]')?.remove();
-  const { counted, asks } = fieldsOf(refused.body);
+/** An answer with the stock that there will be after it. */
+interface CountAnswer {
+  readonly keeps: boolean;
+  readonly text: TrustedMarkup;
+}
+
+/** What a refusal asks of a stock count, by its body. */
+export function askedOfCount(body: unknown): { readonly question: string; readonly answers: readonly CountAnswer[] } {
+  const { counted, asks } = fieldsOf(body);
   const when = WHEN[String(asks)];
   const goods = isList(counted) ? counted.map(fieldsOf) : [];
   const isOnePlace = new Set(goods.map(({ place }) => place)).size < 2;
@@ -38,13 +39,32 @@ export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack =
     });
     return safeHtml(named.join(' · ') + (goods.length > MOST_NAMED ? ' …' : ''));
   };
-  const answer = (value: '1' | '', after: 'kept' | 'otherwise') =>
-    html`<label class="check"><input type="radio" name="${FIELD}" value="${value}" required>
-      <span>${inMarkup((when ? whenAnswer : countAnswer)(value))}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span></label>`;
+  const answer = (keeps: boolean, after: 'kept' | 'otherwise') => ({
+    keeps,
+    text: safeHtml(
+      html`<span>${inMarkup((when ? whenAnswer : countAnswer)(keeps))}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span>`,
+    ),
+  });
+  return { question: when ?? COUNT_QUESTION, answers: [answer(true, 'kept'), answer(false, 'otherwise')] };
+}
+
+/**
+ * The server refuses what changes goods that were counted since, and asks what the count had found, or of what is typed late whether
+ * it had seen that: any form can answer. True once the question stands in it.
+ */
+export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack = false): boolean {
+  if (!isRecord(refused) || refused.code !== 'COUNTED_SINCE') return false;
+  fields.querySelector('[data-count-question]')?.remove();
+  const { question, answers } = askedOfCount(refused.body);
+  const choices = answers.map(
+    ({ keeps, text }) =>
+      html`<label class="check"><input type="radio" name="${FIELD}" value="${keeps ? '1' : ''}" required>
+      ${text}</label>`,
+  );
   fields.insertAdjacentHTML(
     'beforeend',
-    html`<fieldset class="dialog" data-count-question><legend>${inMarkup(when ?? COUNT_QUESTION)}</legend>
-      ${safeHtml(answer('1', 'kept') + answer('', 'otherwise'))}
+    html`<fieldset class="dialog" data-count-question><legend>${inMarkup(question)}</legend>
+      ${safeHtml(choices.join(''))}
       ${safeHtml(isTakenBack ? html`<p class="muted">${inMarkup('What you enter in its place changes the stock once more.')}</p>` : '')}</fieldset>`,
   );
   // On a phone, the end of a long form is below the screen. What the form says above its button comes next, and takes room there.
