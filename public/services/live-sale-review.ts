@@ -54,21 +54,24 @@ export function isBegun(page: PageTargets, kind: string, identity: readonly unkn
 
 /**
  * Frees the form that holds this request: its outcome is known, or the person has given it up. Then the server takes it no
- * more, and what the form sends next is another document.
+ * more, and what the form sends next is another document. True where a form of this page holds it.
  */
 export function releaseRequest(
   page: PageTargets,
   { path, body }: { path: string; body?: unknown },
   { isGivenUp = false } = {},
-): void {
+): boolean {
   const text = JSON.stringify(body);
+  let isHeld = false;
   for (const record of records.get(page.window)?.values() ?? []) {
     const { busy, intent } = record;
     if (busy || !isRecord(intent) || intent.path !== path || JSON.stringify(intent.body) !== text) continue;
+    isHeld = true;
     record.intent = null;
     if (isGivenUp) clearStickyDocumentId(record);
     record.refresh?.();
   }
+  return isHeld;
 }
 
 /** Whether anything on this page would go with the session, or with the page. */

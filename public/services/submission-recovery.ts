@@ -92,7 +92,7 @@ const POSTED: ReadonlySet<unknown> = new Set(['sent', 'received', 'partial', 'pa
 const UK_COMPANY = '/compliance/uk-company';
 
 export function createSubmissionRecovery(platform: Platform): SubmissionRecovery {
-  const { locks, page, random } = platform;
+  const { clock, locks, page, random } = platform;
   const intents = createSubmissionIntents(platform);
   const active = new Set<string>();
 
@@ -116,7 +116,7 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
 
   async function submitReserved(path: string, options: SubmissionOptions, run: SendStored, get: ReadServer) {
     const session = captureRecoverySession();
-    const { key, digest, existing, value } = await reserve(path, options, session);
+    const { key, digest, existing, created, value } = await reserve(path, options, session);
     /** What can't be deleted now stays listed, and the next check settles it. */
     const forget = async () => {
       await intents.clearSubmission(key, digest).catch(() => {});
@@ -132,7 +132,10 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
         await forget();
         return earlier.answer;
       }
-      const answer = provenAnswer(await run(value), value);
+      // Somebody may have counted the stock since it was entered.
+      const waited = { 'X-Waited-Ms': String(Math.max(0, clock.now() - Date.parse(created))) };
+      const sent = existing ? { ...value, headers: { ...value.headers, ...waited } } : value;
+      const answer = provenAnswer(await run(sent), value);
       session.verify();
       if (path === UK_COMPANY) {
         first = false;

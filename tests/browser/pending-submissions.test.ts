@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { RecoveryTransport } from '../../public/services/reviews/pending-submissions-dialog.ts';
 import { toast } from './device-posting.ts';
-import { type Shop, test } from './harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 declare global {
@@ -195,4 +195,41 @@ test('an owner who missed the answer and pays again without a connection is aske
   await page.context().setOffline(false);
   const paid = async () => (await shop.owner.get('/journal')).map(({ total }: { total: string }) => total);
   await expect.poll(paid).toEqual(['1500.00', '1500.00']);
+});
+
+test('a purchase that never arrived is saved once its stock was counted, and asks only what nobody can know', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  shop.expectError(/status of 409|net::ERR_FAILED/);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const page = await shop.open({ width: 360 });
+  const dialog = page.getByRole('dialog', { name: 'Pending submissions' });
+  for (const name of ['Rice', 'Sugar']) {
+    const terms = { name, purchase_price: '10', selling_price: '15', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', terms);
+    const count = () =>
+      owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '28' }] });
+    const isCountedFirst = name === 'Sugar';
+    await page.locator('#dodevaVhell:not(.locked)').waitFor();
+    if (isCountedFirst) await count();
+    const items = [{ product_id, qty: '8', unit_cost: '10' }];
+    const body = { id: crypto.randomUUID(), supplier_id, purchase_date: businessDay(), items, keeps_count: null };
+    await page.route('**/api/purchases', (route) => route.abort());
+    await page.evaluate(
+      (bill) => ZarlenHttpClient?.postOnceToServer('/purchases', bill, bill.id).catch(() => {}),
+      body,
+    );
+    await page.unroute('**/api/purchases');
+    if (!isCountedFirst) await count();
+    await page.reload();
+    await page.getByRole('button', { name: /^Pending/ }).click();
+    await dialog.getByRole('button', { name: 'Ask the server' }).click();
+    await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+    if (isCountedFirst) await dialog.getByRole('button', { name: 'Before the stock was counted' }).click();
+    await dialog.getByText('Saved.').waitFor();
+    await dialog.getByRole('button', { name: 'Close' }).click();
+  }
+  const shelves = (await owner.get('/stock/by-location')).map(({ qty }: { qty: string }) => qty);
+  expect([shelves, (await owner.get('/purchases')).length]).toEqual([['28', '28'], 2]);
 });

@@ -25,6 +25,8 @@ export interface SubmissionReservation {
   readonly digest: string;
   /** The very same request was stored before, so it may have been sent. */
   readonly existing: boolean;
+  /** When it was stored first, as UTC text. */
+  readonly created: string;
   readonly owner: SubmissionOwner;
   /** What is stored; send this and not the caller's copy. */
   readonly value: SubmissionRequest;
@@ -96,12 +98,12 @@ export function createSubmissionIntents(platform: Platform): SubmissionIntents {
         return undefined;
       });
       session.verify();
-      if (!stored) return { ...reservation, existing: false, value: JSON.parse(text) };
+      if (!stored) return { ...reservation, existing: false, created, value: JSON.parse(text) };
 
       const value = await openIntent(stored);
       session.verify();
       if (stored.digest !== digest) throw earlierSubmission();
-      return { ...reservation, existing: true, value };
+      return { ...reservation, existing: true, created: stored.created, value };
     },
 
     async clearSubmission(key, expectedDigest) {

@@ -12,6 +12,7 @@ import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
 import { releaseRequest } from '../live-sale-review.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
 import { mayBeSentAgain, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';
+import { askedOfCount } from './count-question.ts';
 import { summaryOf } from './pending-submissions-summary.ts';
 
 /** How the dialog reaches the server. */
@@ -97,9 +98,11 @@ function intentCard(
       const end = settleFailure(error, true);
       if (end !== 'held') await settleOffline(end === 'refused' ? message : undefined);
       if (!dialog.isCurrent()) return;
-      if (end === 'refused') releaseRequest(platform.page, intent);
+      const isInForm = end === 'refused' && releaseRequest(platform.page, intent);
       if (end === 'held') status.textContent = message;
       else settle(message);
+      // A form that still stands asks by itself.
+      if (end === 'refused' && !isInForm && isRecord(error) && error.code === 'COUNTED_SINCE') offerAnswers(error.body);
     } finally {
       check.disabled = false;
       discard.disabled = false;
@@ -136,6 +139,27 @@ function intentCard(
     const answer = await transport.send(intent.path, intent.body, intent.headers, intent.method);
     send(platform.page, 'zarlen:request-recovered');
     return isRecord(answer) && answer.replayed === true ? 'Confirmed existing result; no new posting.' : 'Saved.';
+  }
+
+  /** Only the person knows what a stock count had seen of it. With the answer it is another request. */
+  function offerAnswers(asked: unknown): void {
+    const answers = askedOfCount(asked).answers.map(({ keeps, text }) => {
+      const answer = element('button', { type: 'button', class: 'btn' });
+      answer.innerHTML = text.markup;
+      const body = { ...(isRecord(intent.body) && intent.body), keeps_count: keeps };
+      const headers = { ...intent.headers, 'Idempotency-Key': `recovery-${platform.random.uuid()}` };
+      answer.addEventListener('click', () =>
+        run(answer, async () => {
+          await transport.send(intent.path, body, headers, intent.method);
+          send(platform.page, 'zarlen:request-recovered');
+          return 'Saved.';
+        }),
+      );
+      return answer;
+    });
+    actions.replaceChildren(...answers);
+    status.after(actions);
+    answers[0]?.focus();
   }
 
   async function discardHere(): Promise<string | undefined> {
