@@ -31,7 +31,7 @@ import {
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-counts.ts';
-import { changeStock } from '../ledger/stock/late-moves.ts';
+import { changeStock, momentEntered } from '../ledger/stock/late-moves.ts';
 import { correctOpening } from '../ledger/stock/opening-corrections.ts';
 import { goodsSetAside, mainPlace } from '../ledger/stock/stock.ts';
 import { readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
@@ -195,7 +195,8 @@ export default defineRoutes(
       checkAccess(call.tenant, call.role, 'POST', '/stock-adjustments', {});
       confirmDate(call, date);
       const items = [{ productId: call.params.id, delta }];
-      const { replayed } = changeStock(call, { id: adjustmentId, date, reason: note.trim(), keepsCount, items });
+      const terms = { id: adjustmentId, date, reason: note.trim(), keepsCount, items };
+      const { replayed } = changeStock(call, { ...terms, countedAt: momentEntered(call) });
       if (!replayed) recordChange(call, { entity: 'stock_adjustment', id: adjustmentId, action: 'post' });
       return { id: adjustmentId, adjustmentNo: readStockAdjustment(call, adjustmentId).adjustment_no, replayed };
     },

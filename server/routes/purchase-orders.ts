@@ -18,6 +18,7 @@ import {
 } from '../ledger/purchases/purchase-orders.ts';
 import { readPurchase } from '../ledger/purchases/purchases.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { percent } from '../ledger/trade-body.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -110,6 +111,7 @@ export default defineRoutes(
       placeId: body.warehouse_id,
       notes: body.notes,
       keepsCount: body.keeps_count,
+      enteredAt: momentEntered(call),
       items: body.items.map((item) => ({ lineId: item.order_line_id, qty: item.qty_receiving })),
     });
     if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });

@@ -195,17 +195,24 @@ test('what a page kept without a connection while somebody counted is in the sto
     ['/purchases', { qty: '8', unit_cost: '10' }, '28'],
     ['/stock-adjustments', { qty_delta: '-3' }, '17'],
     ['/stock-adjustments', { qty_delta: '3' }, '23'],
+    ['/products/:id/adjust', { delta: '-3' }, '17'],
   ] as const) {
     const owner = await server.signUp();
     const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
     const { id: product_id } = await owner.post('/products', rice);
     const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
     const terms = path === '/purchases' ? { supplier_id } : { reason: 'Broken' };
+    const broken = { note: 'Broken', date: '2026-03-10' };
     server.pass({ hours: 2 });
     await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
     server.pass({ hours: 1 });
-    const send = (waited: string) =>
-      owner.post(path, { ...terms, items: [{ product_id, ...body }] }, { 'x-waited-ms': waited });
+    const send = (waited: string, keeps_count: boolean | null = null) => {
+      const isOfItem = path === '/products/:id/adjust';
+      const change = isOfItem
+        ? { ...body, ...broken, id: randomUUID() }
+        : { ...terms, items: [{ product_id, ...body }] };
+      return owner.post(path.replace(':id', product_id), { ...change, keeps_count }, { 'x-waited-ms': waited });
+    };
     const onHand = async () => Number((await owner.get('/stock/by-location'))[0].qty);
     await send(String(2 * 3_600_000));
     expect(await onHand()).toBe(Number(counted));
@@ -215,7 +222,7 @@ test('what a page kept without a connection while somebody counted is in the sto
     // A count that waited itself is as old as it is.
     const again = { reason: 'Counted', items: [{ product_id, counted_qty: '50' }] };
     await owner.post('/stock-adjustments', again, { 'x-waited-ms': '50000' });
-    await send('40000');
+    await send('40000', false);
     expect(await onHand()).toBe(50 + Number(counted) - 20);
   }
 });

@@ -168,12 +168,13 @@ export interface Receipt {
   readonly placeId?: string | undefined;
   readonly notes?: string | undefined;
   readonly keepsCount?: Purchase['keepsCount'];
+  readonly enteredAt?: Purchase['enteredAt'];
   readonly items: readonly { readonly lineId: string; readonly qty: string | number }[];
 }
 
 /** Takes in what came of an order: a purchase for it, and a note of the delivery. */
 export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt): Posted {
-  const { id, date, placeId, notes, keepsCount, items } = receipt;
+  const { id, date, placeId, notes, keepsCount, enteredAt, items } = receipt;
   const noted = followersOf<Delivery>(call, 'delivery_note', orderId);
   if (noted.some(({ content }) => content.purchase_id === id)) return { id, replayed: true };
   const order = readOwn<Order>(call, 'purchase_order', orderId);
@@ -238,6 +239,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     ),
     papers: { notes },
     keepsCount,
+    enteredAt,
   };
   postPurchaseBill(call, bill);
   noteDelivery(call, order, { id, date, notes, lines });
