@@ -146,10 +146,9 @@ test('money that a customer was asked for is posted once, and the page says what
   expect((await shop.owner.get(`/customers/${party_id}/payments`)).rows).toMatchObject([{ amount: '400.25' }]);
 
   await press('Payments');
-  await press('RCP-000001');
-  const voucher = page.waitForEvent('download');
-  await press('Download');
-  expect((await voucher).suggestedFilename()).toBe('receipt-RCP-000001.pdf');
+  await page.locator('[data-daily="payment-detail"]').click();
+  const [voucher] = await Promise.all([page.waitForEvent('download'), press('Download')]);
+  expect(voucher.suggestedFilename()).toBe('receipt-RCP-000001.pdf');
 });
 
 test('whoever was saved a moment ago is offered something, asked for money and shown a statement at once', async ({
