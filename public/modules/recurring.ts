@@ -89,7 +89,8 @@ export const recurringPage = definePage(async (page) => {
       // Without an answer it may have been done all the same. The list, which is read again, shows it.
       page.toast(reasonOf(error), 'error');
     }
-    await schedules.reload();
+    // Nobody has to wait for it before they press again.
+    void schedules.reload();
   }
 
   serveActions(page, root, { new: () => newSchedule(page, schedules.reload) });
