@@ -24,7 +24,7 @@ async function run(command, args) {
 
   const { build } = await import('esbuild');
   const folder = 'node_modules/.cache/zarlen';
-  const outfile = `${folder}/${command}-${process.pid}.mjs`;
+  const outfile = `${folder}/${command.replaceAll('/', '-')}-${process.pid}.mjs`;
   const { outputFiles } = await build({
     entryPoints: [`./tools/${command}.ts`],
     outfile,
