@@ -38,8 +38,10 @@ const MANY = 100;
 const YEAR = /^20[23][1-9]$/;
 const YEARLY = new RegExp(`^(?:${MONTH}|for|of|in|year|saal|rent|kiraya|tax|insurance|zakat)$`);
 const MEASURE = new RegExp(`^(?:${UNIT_WORDS}|pairs?|gallons?|units?|kms?|percent|days|cups|plates|bricks)$`);
+const TIMES =
+  'days?|weeks?|months?|years?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|ماہ';
 const COUNTABLE = new RegExp(
-  `^(?:${HOUR}|days?|weeks?|months?|years?|din|dino|dinon|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|دن|دنوں|ہفتے|ہفتوں|مہینے|مہینوں|سال|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cheques|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$`,
+  `^(?:${HOUR}|${TIMES}|workers|labou?rers|guards|drivers|people|persons?|men|boys|log|logon|band[aey]+|bandon|mazdooron|مزدوروں|لوگوں|cylinders?|سلنڈر|trips?|times|cheques|cups?|plates?|پلیٹ|tickets?|tyres?|bulbs?|bricks)$`,
 );
 /** "50 samose mangwaye" */
 const ORDERED = /^(?:mang|chh?ap)[vw]a+y[aei]$/;
@@ -60,7 +62,7 @@ export function withoutSpan(text: string): string {
 const RATE =
   /(?:^|\s)(?:at|@|each|per|fi|har|monthly|daily|weekly|months?|mah[ai]n[ae]|din|day|wal[aei]y?|hisaa?b)(?=$|[\s,])|@/;
 const SPAN = new RegExp(
-  `(?<=^|\\s)(?:(?:for|of) )?(?:\\d{1,2} (?:din|dino|dinon|days?|weeks?|months?|years?|haft[aey]+|hafton|mahin[aey]+|mahinon|saal|ماہ|دن|ہفتے|مہینے|سال)|${MONTH.replace('(', '(?:')} 20[23]\\d)(?: (?:ka|ki|ke|of|کا|کی|کے))?(?=$|[\\s,])(?! (?:ago|back|later|pehle|baad|پہلے|بعد))`,
+  `(?<=^|\\s)(?:(?:for|of) )?(?:\\d{1,2} (?:${TIMES})|${MONTH.replace('(', '(?:')} 20[23]\\d)(?: (?:ka|ki|ke|of|کا|کی|کے))?(?=$|[\\s,])(?! (?:ago|back|later|pehle|baad|پہلے|بعد))`,
   'g',
 );
 

@@ -430,7 +430,8 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
 const STOCK = /^(?:the )?(?:maal|stock|goods|saa?maa?n|sauda|items?|purchases?)$/;
 
 /** Where money lies is not what it was spent on. */
-const OWN_MONEY = /^(?:petty(?: cash)?|gall[ae]y?|till|drawer|savings)$/;
+const DRAWER = 'petty(?: cash)?|gall[ae]y?|till|drawer|savings';
+const OWN_MONEY = new RegExp(`^(?:${DRAWER})$`);
 
 /** A tax that was collected from customers is no expense. */
 const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
@@ -442,8 +443,9 @@ const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.tes
 const isPurpose = (words: string) =>
   isCost(words) || FEES.test(words) || (personNamed(words) === null && !isAnybody(words) && !/\d/.test(words));
 /** With only an amount beside them, these words don't say what happened. */
-const TOO_LITTLE =
-  /\b(?:sales?|purchase|stock|items?|maal|gall[ae]y?|till|drawer|savings|petty|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;
+const TOO_LITTLE = new RegExp(
+  `\\b(?:${DRAWER}|sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\\b`,
+);
 
 const withoutBill = (words: string) =>
   words

@@ -192,6 +192,7 @@ bilal ka khata dikhao => report.ledger Bilal
 بلال کا کھاتہ => report.ledger بلال
 ledger of Al Noor => report.ledger Al Noor
 bilal se kitne paise lene hain => report.ledger Bilal
+mujhe bilal se paise lene hain => report.ledger Bilal
 who owes me money => report.aging type=customer
 supplier payables => report.aging type=supplier
 stock report => report.inventory
