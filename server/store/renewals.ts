@@ -30,21 +30,18 @@ interface RenewalTerms {
 
 /** Books with more bytes than these are renewed in a thread: with a smaller one nobody has to wait. */
 const LARGE = 16 * 1024 * 1024;
-/** How many threads renew books at once. After an update all shops come, and each thread takes as much memory as a server. */
+/** How many threads renew books at once, those of all servers together. After an update all shops come, and each thread takes as much memory as a server. */
 const MOST_RENEWED = 3;
 /** When a renewal that failed is tried again: what was in its way may be gone by then. */
 const REST_MS = 60_000;
 
 export function createRenewals({ fileOf, steps, works, renewApart }: RenewalTerms): Renewals {
-  let threads = 0;
-
   /** Renews a large book in a thread, as that may take minutes. Meanwhile its shop is told how far it is. */
   function renew(start: (renewal: Renewal) => Worker, renewal: Renewal): never {
     const { tenantId, file } = renewal;
     const work = `renewal ${tenantId}` as const;
-    if (threads === MOST_RENEWED || !works.take(work, 0)) refuseForNow(BEING_RENEWED, 0);
+    if (works.count('renewal') >= MOST_RENEWED || !works.take(work, 0)) refuseForNow(BEING_RENEWED, 0);
     const thread = start(renewal);
-    threads += 1;
     const stopFlushing = flushAlong(file);
     let rest = 0;
     thread.on('message', (done: number) => works.tell(work, done));
@@ -53,7 +50,6 @@ export function createRenewals({ fileOf, steps, works, renewApart }: RenewalTerm
       rest = REST_MS;
     });
     thread.once('exit', () => {
-      threads -= 1;
       stopFlushing();
       works.end(work, rest);
     });

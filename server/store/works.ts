@@ -12,6 +12,8 @@ export interface Works {
   take(work: Work, done?: number): boolean;
   /** Whether a server is at it. */
   has(work: Work): boolean;
+  /** How many of a kind all servers are at. */
+  count(kind: string): number;
   /** Says how far it is, up to 1. */
   tell(work: Work, done: number): void;
   /** How far it is; undefined when nobody is at it, or says nothing of it. */
@@ -44,6 +46,8 @@ export function openWorks(folder: string, server: string, now: () => number): Wo
         return taken !== undefined;
       }),
     has: (work) => file.get('SELECT 1 FROM works WHERE name = ? AND rests_until IS NULL', [work]) !== undefined,
+    count: (kind) =>
+      Number(file.get('SELECT COUNT(*) AS n FROM works WHERE name GLOB ? AND rests_until IS NULL', [`${kind} *`])?.n),
     tell(work, done) {
       if (Math.abs(done - (told.get(work) ?? -1)) < NEWS) return;
       told.set(work, done);

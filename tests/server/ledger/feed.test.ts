@@ -13,7 +13,7 @@ import { publishChange } from '../../../server/ledger/feed.ts';
 import { raiseEpoch } from '../../../server/ledger/sync/epoch.ts';
 import { type Voidable, voidDocument } from '../../../server/ledger/voids.ts';
 import { openSqlite } from '../../../server/sqlite.ts';
-import { createBusinesses } from '../../../server/store/businesses.ts';
+import { type Businesses, createBusinesses } from '../../../server/store/businesses.ts';
 import { type Renewal, renewBook } from '../../../server/store/up-to-date.ts';
 import { type Answer, startTestServer, type TestServer } from '../harness.ts';
 import { openShop, purchaseOf } from './device.ts';
@@ -200,7 +200,7 @@ test('the file of an earlier release becomes a book when it is opened', async ()
   await rm(folder, { recursive: true });
 });
 
-test('after an update a few large books are made ready at a time, beside the server, and open whole', async () => {
+test('after an update a few large books are made ready at a time, beside all servers together, and open whole', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
   const profile = { name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi' } as never;
   const ids = Array.from({ length: 4 }, () => randomUUID());
@@ -218,9 +218,12 @@ test('after an update a few large books are made ready at a time, beside the ser
     begun.push({ renewal, thread });
     return thread as Worker;
   };
-  const businesses = createBusinesses(folder, [], Date.now, { renewApart });
+  const [businesses, others] = ['one', 'other'].map((server) =>
+    createBusinesses(folder, [], Date.now, { server, renewApart }),
+  ) as [Businesses, Businesses];
   const wait = expect.objectContaining({ status: 503, code: 'BOOK_RENEWED' });
-  for (const id of [...ids, ...ids]) expect(() => businesses.openBusiness(id)).toThrow(wait);
+  for (const id of ids) for (const server of [businesses, others]) expect(() => server.openBusiness(id)).toThrow(wait);
+  expect(() => others.openBusiness(String(ids[3]))).toThrow(wait);
   expect(begun.map(({ renewal }) => renewal.tenantId)).toEqual(ids.slice(0, 3));
   for (const { renewal, thread } of [...begun]) {
     renewBook(renewal, []);
@@ -236,7 +239,7 @@ test('after an update a few large books are made ready at a time, beside the ser
   await writeFile(join(folder, `${later}.sqlite.damaged`), '');
   expect(() => businesses.openBusiness(String(later))).toThrow('a later release');
   expect(begun).toHaveLength(4);
-  businesses.close();
+  for (const server of [businesses, others]) server.close();
   await rm(folder, { recursive: true });
 });
 
