@@ -33,7 +33,6 @@ export interface ClerkTerms {
 }
 
 interface Clerk {
-  readonly name: string;
   readonly child: ChildProcess;
   /** 0 until it can be asked. */
   port: number;
@@ -109,7 +108,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     const name = `clerk-${hired}`;
     const child = start(name);
     const clerk: Clerk = {
-      name,
       child,
       port: 0,
       order: undefined,
@@ -128,7 +126,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
     const leave = () => {
       clerks.delete(clerk);
-      for (const [business, { name }] of home) if (name === clerk.name) home.delete(business);
+      for (const [business, own] of home) if (own === clerk) home.delete(business);
       const { order, reason, port } = clerk;
       clearAfter(name, !isClosed && !reason);
       if (port === 0) restsUntil = now() + REST_MS;

@@ -52,7 +52,6 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     people: services.people,
     businesses: services.businesses,
     session: request.session,
-    isGone: () => request.raw.socket.destroyed,
   };
   const { session } = request;
   const handle = route.handle as (call: object) => unknown;

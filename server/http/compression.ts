@@ -1,7 +1,7 @@
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 
-/** Packs content without holding up the thread that posts. */
+/** Packs content beside whatever else this process does. */
 export const compress: (content: string | Buffer) => Promise<Buffer> = promisify(gzip);
 
 /** Whether to pack a type. Pictures and archives hardly shrink, and a stream of events can't wait for its end. */

@@ -238,7 +238,5 @@ export type Condition = readonly [sql: string, ...values: SqlValue[]];
 const size = digits({ min: 1, max: 5000 });
 const LATEST = 1000;
 const AT_ONCE = 5000;
-/** Up to so many records are read in the thread that posts. Longer lists would hold up the tills. */
-export const FEW = 100;
 /** For a list with a day that is wanted whole. */
 export const ALL = -1;

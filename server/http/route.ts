@@ -83,8 +83,6 @@ export interface OpenCall {
   readonly businesses: Businesses;
   /** Who is signed in, if anybody. */
   readonly session: Session | undefined;
-  /** Whether the client has closed the connection. */
-  isGone(): boolean;
 }
 
 interface PersonCall extends OpenCall {

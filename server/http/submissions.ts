@@ -179,17 +179,10 @@ const workOf = (tenantId: string, { personId, key, method, path }: Submission): 
 /** A digest by which the same content is known, in whatever order its members come. */
 export const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(inOrder(body)) ?? '');
 
-/** The members of every record by their names. What is in order isn't copied: with a large body all others would wait. */
+/** The members of every record by their names. */
 function inOrder(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
-  if (Array.isArray(value)) {
-    const members = value.map(inOrder);
-    return members.every((member, at) => member === value[at]) ? value : members;
-  }
-  const given = Object.entries(value);
-  const members = given.map(([name, member]) => [name, inOrder(member)] as const);
-  const isOrdered = members.every(
-    ([name, member], at) => member === given[at]?.[1] && (at === 0 || String(members[at - 1]?.[0]) < name),
-  );
-  return isOrdered ? value : Object.fromEntries(members.sort(([one], [other]) => (one < other ? -1 : 1)));
+  if (Array.isArray(value)) return value.map(inOrder);
+  const members = Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1));
+  return Object.fromEntries(members.map(([name, member]) => [name, inOrder(member)]));
 }

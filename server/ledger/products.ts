@@ -10,7 +10,7 @@ import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/s
 import { checkPolicy } from '../business/access.ts';
 import { anyNameOf } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
-import { type Condition, FEW, type Given, listOf } from '../http/list.ts';
+import { type Condition, type Given, listOf } from '../http/list.ts';
 import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, ReadCall } from '../http/route.ts';
@@ -28,6 +28,9 @@ const LOW = `SELECT p.id FROM products p LEFT JOIN (
     SELECT product_id, SUM(qty_delta_scaled) AS held, MAX(qty_delta_scaled) AS came FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
   ) m ON m.product_id = p.id WHERE COALESCE(m.held, 0) <= COALESCE(p.reorder_level_scaled, 0)
   AND (m.came > 0 OR p.reorder_level_scaled > 0)`;
+
+/** The stock of more than so many is quicker counted for all at once. */
+const FEW = 100;
 
 export const PRODUCTS = listOf(
   'products',
@@ -71,7 +74,6 @@ export const PRODUCTS = listOf(
     const place = String(asked.location ?? mainPlace(call));
     const money = moneyWriter(call);
     const { pageSize = Number.POSITIVE_INFINITY } = asked;
-    // The stock of everything takes longer than that of a few.
     const stock = pageSize > FEW ? stockOnHand(call, place) : undefined;
     const setAside = goodsSetAside(call, place);
     return (row) => {

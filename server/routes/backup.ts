@@ -36,10 +36,5 @@ async function sendBackup(call: Call): Promise<Reply> {
   return call.sendPacked(file, { isPassing: true });
 }
 
-function take(call: Call & { readonly body: Upload }, isRestore: boolean): object {
-  const { businesses, now, today, headers, session, role, submission, body } = call;
-  const { book: _, ...tenant } = call.tenant;
-  const file = businesses.fileOf(tenant.id);
-  const order = { now, today, headers, session, role, submission, tenant, file, sent: body.path, isRestore };
-  return businesses.takeBackup({ ...order, warnings: [] });
-}
+const take = (call: Call & { readonly body: Upload }, isRestore: boolean): object =>
+  call.businesses.takeBackup({ ...call, sent: call.body.path, isRestore });

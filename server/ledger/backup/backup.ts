@@ -8,14 +8,14 @@ import { flag, Misfit, optional, readBody, record, text } from '../../http/read.
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
 import { dropPassing, openSnapshot, openSqlite } from '../../sqlite.ts';
-import type { BookForm, Tenant } from '../../store/businesses.ts';
+import type { BookForm } from '../../store/businesses.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { draftBook } from '../../store/up-to-date.ts';
 import { keepRecorded } from '../compliance/cases.ts';
 import { eraseAgain } from '../compliance/erase-contact.ts';
 import { lastNumbers, raiseNumbers } from '../posting.ts';
 import { dataEpoch, raiseEpoch } from '../sync/epoch.ts';
-import { wakeAll } from '../sync/listeners.ts';
+import { wake } from '../sync/listeners.ts';
 import { BackupProblem, checkHead, fillBook, type Measured, measureBackup } from './backup-file.ts';
 import { bookTables, columnsOf, setGuardsAside, withoutGuards } from './book-tables.ts';
 
@@ -30,10 +30,7 @@ export interface BackupCheck {
 }
 
 /** A backup that somebody sent, to be tried or restored. */
-export interface BackupOrder extends Omit<WriteCall, 'book' | 'tenant'>, Pick<Call, 'role' | 'submission'> {
-  readonly tenant: Omit<Tenant, 'book'>;
-  /** The business's book. */
-  readonly file: string;
+export interface BackupOrder extends WriteCall, Pick<Call, 'businesses' | 'role' | 'submission'> {
   /** Where that lies which was sent. */
   readonly sent: string;
   readonly isRestore: boolean;
@@ -47,7 +44,7 @@ export interface BackupLink {
   takeBook(done: number): void;
 }
 
-interface BackupCall extends WriteCall, Pick<BackupOrder, 'role' | 'sent' | 'submission' | 'isRestore'> {
+interface BackupCall extends BackupOrder {
   readonly steps: readonly Migration[];
 }
 
@@ -58,7 +55,9 @@ const draftOf = ({ sent }: Pick<BackupOrder, 'sent'>): string => `${sent}.draft`
  * Tries a backup, or puts its books in the place of those of now. Nobody waits for it but the shop itself, while its tables
  * are replaced.
  */
-export function takeBackup({ file, ...order }: BackupOrder, steps: readonly Migration[], link: BackupLink): object {
+export function takeBackup(order: BackupOrder, steps: readonly Migration[], link: BackupLink): object {
+  const file = order.businesses.fileOf(order.tenant.id);
+  // Its own connection: what is set for a restore mustn't stay.
   const book = order.isRestore ? openSqlite(file) : openSnapshot(file);
   try {
     const call: BackupCall = { ...order, book, tenant: { ...order.tenant, book }, steps };
@@ -139,7 +138,7 @@ function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): object
         action: 'update',
         after: { created_at, rows, ...(reopened.length && { reopened: reopened.join(', '), reason }) },
       });
-      wakeAll(call.tenant.id);
+      for (const news of ['change', 'tax', 'approval', 'rights'] as const) wake(call.tenant.id, news);
       return { restored_rows: rows };
     });
     return value;

@@ -119,7 +119,7 @@ async function checkInterrupted(path: string): Promise<void> {
 
 /** The folder in which a copy is made: there only meanwhile, or after a sudden end of the server. */
 const workplaceOf = (path: string) => `${path}.making`;
-/** What lies there may have gigabytes: all shops would wait while this thread lets go of them. */
+/** What lies there may have gigabytes: whoever has asked would wait while the system lets go of them. */
 const clearWorkplace = (path: string) => rm(workplaceOf(path), { recursive: true, force: true });
 
 /** An open copy. The lists lie from `start` on, and the book from `book` on. Whoever asks for it closes the file. */
@@ -136,7 +136,7 @@ const LONGEST_WAIT_MS = 60_000;
 const BEGINS_WITHIN_MS = 2_000;
 
 /** As `openCopy`, also one that is still to be made, where the feed is long. */
-export async function awaitCopy({ businesses, tenant, isGone }: Pick<Call, 'businesses' | 'tenant' | 'isGone'>) {
+export async function awaitCopy({ businesses, tenant }: Pick<Call, 'businesses' | 'tenant'>) {
   const path = businesses.copyOf(tenant.id);
   const began = performance.now();
   for (let lastSeen = began; ; await setTimeout(250)) {
@@ -147,7 +147,7 @@ export async function awaitCopy({ businesses, tenant, isGone }: Pick<Call, 'busi
     if (copy || Number(length) < COPY_AFTER) return copy;
     const now = performance.now();
     if (existsSync(workplaceOf(path))) lastSeen = now;
-    if (isGone() || now - lastSeen > BEGINS_WITHIN_MS || now - began > LONGEST_WAIT_MS) return undefined;
+    if (now - lastSeen > BEGINS_WITHIN_MS || now - began > LONGEST_WAIT_MS) return undefined;
   }
 }
 

@@ -24,11 +24,6 @@ export function wake(tenantId: string, news: News = 'change'): void {
   });
 }
 
-/** Tells of all that another thread may have changed. */
-export function wakeAll(tenantId: string): void {
-  for (const news of ['change', 'tax', 'approval'] as const) wake(tenantId, news);
-}
-
 /** Calls back at every change until the returned function is called. */
 export function listen(tenantId: string, tell: Listener): () => void {
   const ofTenant = listeners.get(tenantId) ?? new Set();
