@@ -55,8 +55,6 @@ export interface RunningServer {
   close(): Promise<void>;
 }
 
-/** How long somebody may take to send a request: the books of years need it on a slow line. */
-const UPLOAD_MS = 15 * 60_000;
 const DAY_MS = 86_400_000;
 
 /**
@@ -73,7 +71,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     renewApart: options.renewingThread,
   });
   const app = fastify({
-    ...{ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS },
+    ...{ forceCloseConnections: true, frameworkErrors: answerError },
     // A line that a clerk closes could be the one on which a sale is just coming.
     ...(clerk !== undefined && { keepAliveTimeout: DAY_MS }),
   });

@@ -3,7 +3,7 @@ import { createReadStream, mkdirSync, rmSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { refuse } from '../http/refusal.ts';
+import { TOO_LARGE } from '../http/refusal.ts';
 import { hasRoom, needBytes, ROOM_LEFT } from '../store/room.ts';
 
 /** Something that was sent, whole. */
@@ -92,7 +92,7 @@ export function openHold(folder: string): Hold {
         // Whoever sends too much reads the answer to that, on the same line.
         for await (const piece of stream.iterator({ destroyOnReturn: false })) {
           length += piece.length;
-          if (length > most) refuse(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
+          if (length > most) throw TOO_LARGE;
           // On a full disk people must still be able to read and to sell.
           if (
             !file &&

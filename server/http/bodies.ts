@@ -2,7 +2,7 @@ import { Transform } from 'node:stream';
 import { createGunzip } from 'node:zlib';
 import type { FastifyInstance } from 'fastify';
 import { isTooDeep } from './json.ts';
-import { Refusal, refuse } from './refusal.ts';
+import { Refusal, refuse, TOO_LARGE } from './refusal.ts';
 
 /** Marks a question that comes without its body, and in the answer how many bytes that may have. */
 export const ASKED_FIRST = 'x-asked-first';
@@ -30,7 +30,7 @@ export function readBodies(api: FastifyInstance): void {
       transform(chunk: Buffer, _encoding, done) {
         length += chunk.length;
         const isBomb = length > SMALL_BODY + MOST_SHRUNK * plain.receivedEncodedLength;
-        done(isBomb ? new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.') : null, chunk);
+        done(isBomb ? TOO_LARGE : null, chunk);
       },
     });
     const plain = Object.assign(unpacked, { receivedEncodedLength: 0 });

@@ -4,7 +4,7 @@ import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
 import type { Phrase } from '../../public/shared/fill-message.ts';
 import { plainly } from '../../public/shared/reason-of.ts';
 import { NO_TAX_RULE } from '../../public/shared/unchecked-rate.ts';
-import { BEING_WRITTEN, isPutOff, Refusal } from './refusal.ts';
+import { BEING_WRITTEN, isPutOff, Refusal, TOO_LARGE } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
 export function answerError(error: unknown, request: FastifyRequest, answer: FastifyReply): void {
@@ -16,7 +16,6 @@ export function answerError(error: unknown, request: FastifyRequest, answer: Fas
   answer.code(refusal.status).send({ ...refusal.details, error: refusal.message, code: refusal.code });
 }
 
-const TOO_LARGE = new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
 /** Doesn't say that nothing was saved: an earlier sending of the same may have been. The page knows that, and says it. */
 const FULL = new Refusal(503, 'STORAGE_FULL', "The server's disk is full. Free some space there, then try again.");
 
@@ -34,7 +33,6 @@ const MEMORY_FULL = new Refusal(
 /** What the web framework, SQLite and the system say by code, in our words. */
 const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_BODY_TOO_LARGE: TOO_LARGE,
-  ERR_WORKER_OUT_OF_MEMORY: TOO_LARGE,
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
   SQLITE_BUSY: BEING_WRITTEN,
   SQLITE_FULL: FULL,

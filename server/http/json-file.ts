@@ -1,5 +1,6 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
+import { DEEPEST } from './json.ts';
 
 /** How many bytes are read at once. */
 const READ_AT_ONCE = 1024 * 1024;
@@ -8,7 +9,7 @@ const LONGEST = 32 * 1024 * 1024;
 /** The longest value that isn't a row. Such values only describe the rows. */
 const LONGEST_ASIDE = 1024 * 1024;
 
-/** Reads JSON of any length from a file, value by value. That blocks its thread, so it belongs in one of its own. */
+/** Reads JSON of any length from a file, value by value. */
 export class JsonFile {
   readonly #file: number;
   readonly #size: number;
@@ -105,5 +106,4 @@ export class JsonFile {
   }
 }
 
-const DEEPEST = 100;
 const [QUOTE, ESCAPE, COMMA, COLON, LIST, LIST_END, RECORD, RECORD_END] = [34, 92, 44, 58, 91, 93, 123, 125];

@@ -1,5 +1,5 @@
 /** No screen and no device nests deeper; code that walks a record by calling itself would run out of stack. */
-const DEEPEST = 100;
+export const DEEPEST = 100;
 const IN_LINE = 500;
 
 /** An answer, or a part of one, that is JSON already. */

@@ -24,6 +24,8 @@ export function refuseForNow(sentence: string, done: number): never {
   refuse(503, NOT_YET, [sentence, { percent: Math.floor(done * 100) }]);
 }
 
+export const TOO_LARGE = new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
+
 /** While another thread or server writes to the book. */
 export const BEING_WRITTEN = new Refusal(503, NOT_YET, 'This is being saved. Wait a moment.');
 

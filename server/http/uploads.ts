@@ -4,7 +4,7 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { needBytes, ROOM_LEFT } from '../store/room.ts';
-import { refuse } from './refusal.ts';
+import { TOO_LARGE } from './refusal.ts';
 
 /** What somebody sent, in a file that lasts as long as the request. */
 export interface Upload {
@@ -30,7 +30,7 @@ export function readUploads(api: FastifyInstance, newFile: () => string): void {
         async function* (pieces: AsyncIterable<Buffer>) {
           for await (const piece of pieces) {
             length += piece.length;
-            if (length > most) refuse(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
+            if (length > most) throw TOO_LARGE;
             needBytes(path, ROOM_LEFT * length);
             hash.update(piece);
             yield piece;

@@ -35,7 +35,7 @@ export interface Place {
   readonly browser?: string | undefined;
 }
 
-/** A guess that counts as a wrong one, unless one of these is called. */
+/** A guess that counts as a wrong one until it is called right. */
 export interface Begun {
   right(): void;
 }
@@ -52,8 +52,6 @@ export interface Tries {
    * accounts.
    */
   locked(guess: Guess, account: string, asker: Place, now: Date): { count: number; until: Date } | undefined;
-  /** Whether the account was guessed rightly from that place lately. */
-  knows(guess: Guess, account: string, asker: Place, now: Date): boolean;
   /** A browser gets another token, by which it is known from now on: for whom it was known before, and for this account. */
   keepBrowser(
     browser: { readonly before: string | undefined; readonly token: string },
@@ -93,10 +91,11 @@ export function createTries(file: SqliteLike): Tries {
     const digest = digestOf(browser);
     return [account, ...colleaguesOf(account)].some((email) => isKnown(inBrowser(digest, email), now));
   };
-  const knows: Tries['knows'] = (guess, account, asker, now) =>
+  /** Whether the account was guessed rightly from that place lately. */
+  const knows = (guess: Guess, account: string, asker: Place, now: Date): boolean =>
     isKnown(knownAs(guess, account, networkOf(asker.address)), now) || knowsBrowser(account, asker, now);
   /** Whether an account is open at an address that is shut for others: it was released, or belongs there. */
-  const isApart: Tries['knows'] = (guess, account, asker, now) =>
+  const isApart: typeof knows = (guess, account, asker, now) =>
     file.get('SELECT 1 FROM tries WHERE subject = ?', [releasedAs(guess, account)]) !== undefined ||
     knows(guess, account, asker, now) ||
     colleaguesOf(account).some((email) => isKnown(knownAs('login', email, networkOf(asker.address)), now));
@@ -149,7 +148,6 @@ export function createTries(file: SqliteLike): Tries {
       );
       return row?.ends_at == null ? undefined : { count: Number(row.count), until: new Date(Number(row.ends_at)) };
     },
-    knows,
     keepBrowser: ({ before, token }, now, account) =>
       file.transaction(() => {
         const own = inBrowser(digestOf(token), '');
