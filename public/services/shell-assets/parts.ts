@@ -96,16 +96,15 @@ export const link = (text: string, attributes: string) =>
 type Figure = readonly [label: string, id: string, detail: string, detailId?: string];
 
 /** A row of figures. They read "—" until the book has been asked. */
-export const figures = (tiles: readonly Figure[], value = '—') =>
-  `<div class="kpis">${tiles.map((tile) => figureTile(tile, value)).join('')}</div>`;
+export const figures = (tiles: readonly Figure[]) => `<div class="kpis">${tiles.map(figureTile).join('')}</div>`;
 
 /** The same above a list, which is what people come for. */
-export const sums = (tiles: readonly Figure[]) => sumsLine(tiles.map((tile) => figureTile(tile, '—'))).markup;
+export const sums = (tiles: readonly Figure[]) => sumsLine(tiles.map(figureTile)).markup;
 
-const figureTile = ([label, id, detail, detailId]: Figure, value: string) =>
+const figureTile = ([label, id, detail, detailId]: Figure) =>
   `<div class="kpi">
     <div class="kpi-h"><span class="kpi-l">${label}</span></div>
-    <div class="kpi-v" id="${id}">${value}</div>
+    <div class="kpi-v" id="${id}">—</div>
     <div class="kpi-d"${idOf(detailId)} data-i18n-auto>${detail}</div>
   </div>`;
 

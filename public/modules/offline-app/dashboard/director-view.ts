@@ -1,4 +1,5 @@
 import { calendarShift } from '../../../../packages/shared/calendar-day.ts';
+import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { monthIn } from '../../../core/messages.ts';
 import { inMarkup } from '../../../core/phrases.ts';
@@ -149,8 +150,6 @@ export function installDirectorView(shell: Shell): DirectorViewFunctions {
       nameMonth: (month) => monthIn(globalThis.ZarlenI18n?.language() ?? 'en', month),
     };
     const amount = (name: 'profit' | 'cash') => (local?.ok ? shell.dailyMinorDisplay(local.value[name]) : '—');
-    const figure = (label: string, name: 'profit' | 'cash') =>
-      html`<div class="kpi"><div class="kpi-l">${inMarkup(label)}</div><div class="kpi-v" data-no-i18n>${amount(name)}</div></div>`;
     writeList($('#directorView'), [
       html`<div class="card director">
         <div class="chart-h"><h2>${inMarkup('Targets')} · ${facts.nameMonth(today.slice(0, 7))}</h2>
@@ -158,7 +157,7 @@ export function installDirectorView(shell: Shell): DirectorViewFunctions {
         <div class="dfigs">${safeHtml(lightRows(facts).map(lightMarkup).join(''))}</div></div>`,
       html`<div class="card director"><h2>${inMarkup('Controls')}</h2>
         <div>${safeHtml(controlRows(facts).map(controlMarkup).join(''))}</div></div>`,
-      html`<div class="kpis">${safeHtml(figure('Profit this month', 'profit') + figure('Cash and bank', 'cash'))}</div>`,
+      html`<div class="kpis">${safeHtml(keyFigure('Profit this month', amount('profit')) + keyFigure('Cash and bank', amount('cash')))}</div>`,
       ...(local?.ok === false ? [html`<p class="note" role="alert">${inMarkup(local.reason)}</p>`] : []),
       html`<div class="director-foot"><small>${inMarkup('Profit and cash: this phone’s book. Overdue, budgets and controls: the server.')}</small>
         <button type="button" class="btn" data-go="boardpack">${inMarkup('Open the board pack')}</button></div>`,
