@@ -156,12 +156,15 @@ export function openRegister<List extends Listed<Identified>>(
     listen(window, event, () => awaits && ask(number, true), { signal: page.signal });
   }
 
-  // A form of the shell may stand over the page, such as that for a payment. What the page itself changes it lists anew by itself.
-  const afterUpload = debounce(() => {
-    awaits ??= 'newer';
+  /** What is shown may be outdated, and stays until the server answers. */
+  function askForNewer(): Promise<void> {
+    if (shown) awaits ??= 'newer';
     return ask(number, true);
-  });
-  const hearUpload = (_: unknown, event: Event) => isUploaderNotice(event) && shown && afterUpload();
+  }
+
+  // This device has sent what was entered without a connection, or in a form of the shell over the page, such as that for a payment.
+  const afterUpload = debounce(askForNewer);
+  const hearUpload = (_: unknown, event: Event) => newest > 0 && isUploaderNotice(event) && afterUpload();
   listen(window, 'zarlen:server-write', hearUpload, { signal: page.signal });
 
   // The rows say which of them has a request that can only be sent again. The focus goes back to its button first.
@@ -219,9 +222,15 @@ export function openRegister<List extends Listed<Identified>>(
     host.scrollIntoView();
   }
 
-  const forRow = (act: (row: List['rows'][number]) => unknown) => (id: string) => {
+  const forRow = (act: (row: List['rows'][number]) => unknown) => async (id: string) => {
     const row = shown?.rows.find((one) => one.id === id);
-    return row && act(row);
+    try {
+      if (row) await act(row);
+    } catch (error) {
+      // It may have been done without an answer, or somebody else has changed the record. Nobody waits for the list to try again.
+      void askForNewer();
+      throw error;
+    }
   };
   serveActions(page, host, {
     ...Object.fromEntries(Object.entries(actions).map(([name, act]) => [name, forRow(act)])),

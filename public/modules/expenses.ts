@@ -1,6 +1,5 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
-import { readAfterUpload } from '../components/keep-fresh.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -53,7 +52,6 @@ export const expensesPage = definePage(async (page) => {
     actions: { correct: (expense) => reverse(page, expense, expenses.reload) },
   });
   serveActions(page, root, { add });
-  readAfterUpload(page, expenses.reload);
   await expenses.load();
 
   const isAsked = params.get('action') === 'new';

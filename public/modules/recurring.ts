@@ -22,7 +22,6 @@ import { renderReportFailure } from '../services/report-state.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import { pageMoney } from '../shared/money.ts';
-import { reasonOf } from '../shared/reason-of.ts';
 import { turns } from '../shared/turns.ts';
 import { newSchedule } from './recurring/schedule-form.ts';
 
@@ -81,16 +80,9 @@ export const recurringPage = definePage(async (page) => {
   const inTurn = turns();
   /** What is done before the new list comes names what was seen, and so does nothing twice. */
   async function change(done: string, send: () => Promise<unknown>): Promise<void> {
-    try {
-      await inTurn(send);
-      page.toast(done);
-    } catch (error) {
-      if (definiteRefusal(error)) throw error;
-      // Without an answer it may have been done all the same. The list, which is read again, shows it.
-      page.toast(reasonOf(error), 'error');
-    }
-    // Nobody has to wait for it before they press again.
-    void schedules.reload();
+    await inTurn(send);
+    page.toast(done);
+    await schedules.reload();
   }
 
   serveActions(page, root, { new: () => newSchedule(page, schedules.reload) });

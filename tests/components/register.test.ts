@@ -4,7 +4,8 @@ import { rowAction, serveActions } from '../../public/components/actions.ts';
 import { definePage } from '../../public/components/page.ts';
 import { recordCards } from '../../public/components/record-cards.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../../public/components/register.ts';
-import { send } from '../../public/shared/events.ts';
+import { browserPlatform } from '../../public/platform/browser-platform.ts';
+import { send, sendServerWrite } from '../../public/shared/events.ts';
 
 interface Job {
   readonly id: string;
@@ -22,7 +23,12 @@ async function open(read: (page: number) => Promise<Listed<Job>>): Promise<void>
       draw: cards.draw,
       empty: () => ({ icon: 'box', title: 'No jobs on this page.' }),
       failure: unavailable('box', 'Jobs unavailable'),
-      actions: { open: ({ id }) => opened.push(id) },
+      actions: {
+        open({ id }) {
+          opened.push(id);
+          if (id === 'job-lost') throw new Error('No answer');
+        },
+      },
     });
     serveActions(page, page.root, { open: () => opened.push('of the page') });
     await jobs.load();
@@ -131,4 +137,38 @@ test('a list that came from an offline copy, or not at all, is read again once t
   // What the server said stays.
   send(window, 'zarlen:server-reached');
   expect(read).toHaveBeenCalledTimes(3);
+});
+
+test('what this device has sent meanwhile is listed, also when the first answer doesn’t know of it yet', async () => {
+  let isKnown = false;
+  const read = vi.fn(async () => {
+    const count = read.mock.calls.length;
+    if (count === 1) await vi.waitUntil(() => isKnown);
+    return { rows: jobsFrom(1, count) };
+  });
+  const upload = () => sendServerWrite(browserPlatform().page, 'uploader');
+  const opening = open(read);
+  upload();
+  await vi.waitFor(() => expect(shown()).toEqual(['job-1', 'job-2']));
+  isKnown = true;
+  await opening;
+  expect(shown()).toHaveLength(2);
+  upload();
+  await vi.waitFor(() => expect(shown()).toHaveLength(3));
+});
+
+test('what had no answer can be tried again at once, and is listed as it is now', async () => {
+  let isRead = true;
+  await open(async () => {
+    await vi.waitUntil(() => isRead);
+    return { rows: [{ id: opened.length > 0 ? 'job-done' : 'job-lost' }] };
+  });
+  isRead = false;
+  for (const times of [1, 2]) {
+    button('Open job-lost').click();
+    await vi.waitFor(() => expect(document.querySelector('[aria-busy="true"]')).toBeNull());
+    expect(opened).toHaveLength(times);
+  }
+  isRead = true;
+  await vi.waitFor(() => expect(shown()).toEqual(['job-done']));
 });

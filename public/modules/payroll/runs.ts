@@ -26,19 +26,13 @@ export function openRuns(page: Page, host: HTMLElement, showed: (runs?: readonly
     failure: unavailable('alert', 'Payroll unavailable'),
     about: (list) => showed(list?.rows),
     actions: {
-      slips: (run) => orReload(openPayslips(page, run, runs.reload)),
-      approve: (run) => orReload(decide(page, run, 'approve', runs.reload)),
-      post: (run) => orReload(decide(page, run, 'post', runs.reload)),
+      slips: (run) => openPayslips(page, run, runs.reload),
+      approve: (run) => decide(page, run, 'approve', runs.reload),
+      post: (run) => decide(page, run, 'post', runs.reload),
       pay: (run) => openSalaryPayment(page, run, runs.reload),
       reverse: (run) => reverse(page, run, runs.reload),
     },
   });
-  /** A run that somebody calculated again meanwhile is another one. */
-  const orReload = (opened: Promise<void>) =>
-    opened.catch(async (error) => {
-      await runs.reload();
-      throw error;
-    });
   return runs;
 }
 
