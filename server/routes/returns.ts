@@ -16,7 +16,7 @@ import {
   reverseReturn,
 } from '../ledger/sales/returns.ts';
 import { keepingCounts } from '../ledger/stock/counted-since.ts';
-import { momentEntered, takeOutFound } from '../ledger/stock/late-moves.ts';
+import { momentEntered, takeOutReturned } from '../ledger/stock/late-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Goods that come back from customers and go back to suppliers. */
@@ -82,7 +82,7 @@ function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
   });
   const cameAt = momentEntered(call);
   // Damaged goods weren't counted with the others.
-  if (!replayed && cameAt && !isSpoilt) takeOutFound(call, returnId, { at: cameAt });
+  if (!replayed && cameAt && !isSpoilt) takeOutReturned(call, returnId, cameAt);
   if (!replayed) recordChange(call, { entity: 'return', id: returnId, action: 'post' });
   return { ...readReturn(call, returnId), replayed };
 }

@@ -180,7 +180,8 @@ test('an opening stock that a count has put right can be put right as well, by e
     const correct = (more: object) =>
       door === 'item'
         ? owner.put(`/products/${product_id}`, { name: 'Rice', opening_qty: '20', ...more })
-        : owner.post('/stock-adjustments', { ...change, ...more });
+        : // It had waited for the connection.
+          owner.post('/stock-adjustments', { ...change, ...more }, { 'x-waited-ms': '60000' });
     expect(await countedBefore(correct({}))).toMatchObject([{ kept: counted }]);
     await correct({ keeps_count: true });
     // Its answer was lost.
@@ -336,6 +337,25 @@ test('a bill that is typed only after its goods were counted brings them once, w
       await owner.post('/purchases', { ...next, keeps_count: null });
     }
   }
+});
+
+test('whoever says that goods were there before the stock was counted is believed, though each count had found only some', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+  const { id: product_id } = await owner.post('/products', rice);
+  for (const counted_qty of ['23', '26']) {
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
+  }
+  // A device adds up what it knows of the counts, and asks by itself.
+  await owner.post('/purchases', {
+    supplier_id,
+    items: [{ product_id, qty: '8', unit_cost: '10' }],
+    keeps_count: true,
+  });
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '26', value: '260.00' }]);
 });
 
 test('what broke before the stock was counted is lost once, though somebody types it later', async ({ server }) => {

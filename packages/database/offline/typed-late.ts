@@ -25,21 +25,28 @@ export interface FoundGoods {
   readonly otherwise: string;
 }
 
+interface Line {
+  readonly productId: string;
+  readonly qty: string | number;
+}
+
+/** How much there is of each product in all lines together. */
+export function quantityOfEach(lines: readonly Line[]): ReadonlyMap<string, bigint> {
+  const all = new Map<string, bigint>();
+  for (const { productId, qty } of lines) all.set(productId, (all.get(productId) ?? 0n) + qtyToScaled(qty));
+  return all;
+}
+
 /** Goods of a bill that a device knows to have been found by a count, and that the books hadn't. */
-export function foundBefore(
-  db: SqliteLike,
-  day: string,
-  warehouseId: string,
-  items: readonly { readonly productId: string; readonly qty: string | number }[],
-): FoundGoods[] {
-  return items.flatMap(({ productId, qty }) => {
+export function foundBefore(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
+  return [...quantityOfEach(lines)].flatMap(([productId, came]) => {
     const known = db.get(
       `SELECT (SELECT name FROM products WHERE id = ?1) AS name, SUM(qty_delta_scaled) AS found, MAX(movement_type = ?2) AS is_counted
        FROM stock_movements WHERE product_id = ?1 AND source_type = 'stock_adjustment' AND warehouse_id = ?3
          AND movement_date >= ?4 AND sync_state <> 'deleted'`,
       [productId, COUNTED, warehouseId, countsSince(day)],
     );
-    const [found, came] = [BigInt(Number(known?.found ?? 0)), qtyToScaled(qty)];
+    const found = BigInt(Number(known?.found ?? 0));
     if (known?.is_counted !== 1 || found <= 0n || !mayBeDelivery(found, came)) return [];
     const onHand = localStockOnHandScaled(db, productId, warehouseId);
     return [{ name: String(known.name), kept: quantityText(onHand), otherwise: quantityText(onHand + came) }];

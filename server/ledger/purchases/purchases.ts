@@ -28,7 +28,7 @@ import { paidOf } from '../money/settlements.ts';
 import { postingOf, purchaseRuleOn } from '../posting.ts';
 import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
-import { arrivalOf, takeOutFound } from '../stock/late-moves.ts';
+import { bringIn } from '../stock/late-moves.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 
@@ -77,10 +77,7 @@ interface Details extends PurchasePapers {
  * its own.
  */
 export function postPurchaseBill(call: LedgerCall, { enteredAt, ...purchase }: Purchase): Posted {
-  const isNew = !findDocument(call, 'purchase', purchase.id);
-  const arrival = isNew ? arrivalOf(call, purchase, enteredAt) : undefined;
-  const posted = postBill(call, purchase);
-  if (arrival) takeOutFound(call, posted.id, arrival);
+  const posted = bringIn(call, purchase, enteredAt, () => postBill(call, purchase));
   if (!posted.replayed) warnOfDouble(call, 'purchase', posted.id);
   return posted;
 }

@@ -56,8 +56,6 @@ interface PutRight extends Miscounted {
   readonly moved: bigint;
 }
 
-export type StockAfter = Pick<PutRight, 'placeId' | 'productId' | 'moved' | 'qty'>;
-
 /** The counts since that had put right what was moved, each as far as it did. */
 function miscountedBy(
   { book }: Pick<LedgerCall, 'book'>,
@@ -137,7 +135,7 @@ function answered(call: LedgerCall, keeps: boolean | undefined, all: readonly Pu
 }
 
 /** Refuses, and tells the stock of these goods after either answer. */
-export function askOfCount(call: LedgerCall, all: readonly StockAfter[], sentence: string, more: object = {}): never {
+export function askOfCount(call: LedgerCall, all: readonly PutRight[], sentence: string, more: object = {}): never {
   const places = placeNames(call);
   const goods = new Map<string, { name: string; place: string; otherwise: bigint; kept: bigint }>();
   for (const { productId, placeId, moved, qty } of all) {
@@ -155,10 +153,19 @@ export function askOfCount(call: LedgerCall, all: readonly StockAfter[], sentenc
   refuse(409, 'COUNTED_SINCE', sentence, { counted, ...more });
 }
 
-/** When a count first, since a day, had seen at least half of what moved, though the books hadn't: a device stamp. */
-export function countedFirst(call: LedgerCall, all: readonly StockAfter[], since: string): string | undefined {
-  const goods = JSON.stringify(all.map(({ moved, ...of }) => ({ ...of, qty: undefined, moved: Number(moved) })));
-  const count = miscountedBy(call, '', MOVED_LATE, [since, goods]).find(({ moved, qty }) => mayBeDelivery(qty, moved));
+/**
+ * When a count first, since a day, had seen what moved, though the books hadn't: a device stamp. Where nobody has said that one had,
+ * it must have seen at least half.
+ */
+export function countedFirst(
+  call: LedgerCall,
+  placeId: string,
+  goods: ReadonlyMap<string, bigint>,
+  { since, isSaid }: { readonly since: string; readonly isSaid: boolean },
+): string | undefined {
+  const late = Array.from(goods, ([productId, qty]) => ({ placeId, productId, moved: Number(qty) }));
+  const all = miscountedBy(call, '', MOVED_LATE, [since, JSON.stringify(late)]);
+  const count = all.find(({ moved, qty }) => mayBeDelivery(qty, moved)) ?? (isSaid ? all[0] : undefined);
   return count && readDetails<{ counted_at: string }>(call, count.countId).counted_at;
 }
 

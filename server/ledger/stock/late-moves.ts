@@ -1,7 +1,7 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
-import { countsSince, FOUND_MORE } from '../../../packages/database/offline/typed-late.ts';
+import { countsSince, FOUND_MORE, quantityOfEach } from '../../../packages/database/offline/typed-late.ts';
 import { encodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Call } from '../../http/route.ts';
 import { findDocument, type Posted } from '../documents.ts';
@@ -51,50 +51,56 @@ export function bringBackDispatched(
   correctCounts(call, LATE, missedBy(call, { day: date, placeId, items }, leftAt), id);
 }
 
-/** When goods came, as device stamps say it, and the day from which counts may have seen them. */
-export interface Arrival {
+/** When something moved that is entered only now, as devices stamp it, and what counts had seen of it already. */
+interface Late {
   readonly at: string;
-  readonly since?: string;
+  readonly seen: readonly Miscounted[];
 }
 
 /**
- * When goods moved that somebody enters now. No date proves that it was before the stock was counted. So the person is asked, but only
- * where a count since had really found more than the books had, or missed some: at least half of what is entered.
+ * No date proves that something moved before the stock was counted. So the person who enters it is asked, but only where a count since
+ * had really found more than the books had, or missed some: at least half of what is entered.
  */
-function momentOf(
+function lateOf(
   call: LedgerCall,
-  { day, placeId: place, items }: Moved,
+  moved: Moved,
   keeps: OfflinePurchase['keepsCount'],
   entered: string | undefined,
-): Arrival | undefined {
-  const asEntered = entered === undefined ? undefined : { at: entered };
-  if (keeps === undefined || keeps === false) return asEntered;
-  const placeId = place ?? mainPlace(call);
-  const since = countsSince(day ?? call.today);
-  const goods = new Map<string, bigint>();
-  for (const { productId, qty } of items ?? []) {
-    goods.set(productId, (goods.get(productId) ?? 0n) + qtyToScaled(qty));
+): Late | undefined {
+  const { day, placeId, items } = moved;
+  if (keeps || keeps === null) {
+    const since = countsSince(day ?? call.today);
+    const goods = quantityOfEach(items ?? []);
+    const at = countedFirst(call, placeId ?? mainPlace(call), goods, { since, isSaid: keeps === true });
+    // What waited on a device since before the count, the count had seen anyway.
+    const seen = at && !(entered && at > entered) ? missedBy(call, { ...moved, day: since }, at) : [];
+    if (at && seen.length > 0) {
+      if (keeps) return { at, seen };
+      const came = seen.every(({ qty }) => qty < 0n);
+      const all = seen.map((one) => ({ ...one, moved: one.qty }));
+      askOfCount(call, all, came ? FOUND_MORE : FOUND_OTHERWISE, { asks: came ? 'came' : 'happened' });
+    }
   }
-  const moved = Array.from(goods, ([productId, qty]) => ({ placeId, productId, moved: qty, qty }));
-  const at = countedFirst(call, moved, since);
-  // What waited on a device since before the count, the count had seen anyway.
-  if (!at || (entered && at > entered)) return asEntered;
-  const seen = moved.filter((one) => countAfter(call, one, at, since));
-  if (seen.length === 0) return asEntered;
-  if (keeps) return { at, since };
-  const came = seen.every(({ qty }) => qty < 0n);
-  askOfCount(call, seen, came ? FOUND_MORE : FOUND_OTHERWISE, { asks: came ? 'came' : 'happened' });
+  return entered === undefined ? undefined : { at: entered, seen: missedBy(call, moved, entered) };
 }
 
 const FOUND_OTHERWISE =
   'A stock count has found another quantity of these goods than the books had. Say when this happened.';
 
-/** When the goods of a purchase came. */
-export const arrivalOf = (
-  call: LedgerCall,
-  { purchaseDate: day, warehouseId: placeId, keepsCount, items }: OfflinePurchase,
-  entered: string | undefined,
-): Arrival | undefined => momentOf(call, { day, placeId, items: items.map(opposite) }, keepsCount, entered);
+/** Posts a purchase. What a count had found of its goods before they were entered is in the stock once. */
+export function bringIn(call: LedgerCall, purchase: OfflinePurchase, entered: string | undefined, post: () => Posted) {
+  if (findDocument(call, 'purchase', purchase.id)) return post();
+  const { purchaseDate: day, warehouseId: placeId, items, keepsCount } = purchase;
+  const late = lateOf(call, { day, placeId, items: items.map(opposite) }, keepsCount, entered);
+  const posted = post();
+  if (late) takeOutFound(call, posted.id, late);
+  return posted;
+}
+
+function takeOutFound(call: LedgerCall, documentId: string, { at, seen }: Late): void {
+  correctCounts(call, LATE, seen, documentId);
+  openMovedBefore(call, documentId, at);
+}
 
 const opposite = ({ productId, qty }: { readonly productId: string; readonly qty: string | number }) => ({
   productId,
@@ -116,43 +122,34 @@ export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
   const { id, date: day, placeId, countedAt, isOpening, items, keepsCount } = change;
   // A repeat has changed what was counted already.
   if (findOwn(call, 'stock_adjustment', id)) return post();
-  if (isOpening) {
-    // Nobody can be asked about what waited on a device.
-    const keeps = keepsCount ?? (countedAt ? true : undefined);
-    return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keeps), post);
-  }
+  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keepsCount ?? undefined), post);
   const changes = items.flatMap(({ productId, delta }) =>
     delta === undefined ? [] : [opposite({ productId, qty: delta })],
   );
-  const moved = { placeId, items: changes };
-  const moment = momentOf(call, { ...moved, day }, keepsCount, countedAt);
-  if (!moment) return post();
-  return asCounted(call, LATE, missedBy(call, { ...moved, day: moment.since ?? day }, moment.at), post, id);
+  const late = lateOf(call, { day, placeId, items: changes }, keepsCount, countedAt);
+  return late ? asCounted(call, LATE, late.seen, post, id) : post();
 }
 
-/** For a purchase, or goods that a customer brought back, from before a stock count, entered only now. The count had found them already. */
-export function takeOutFound(call: LedgerCall, documentId: string, { at, since }: Arrival): void {
+/** For goods that a customer brought back before a stock count, entered only now. The count had found them already. */
+export function takeOutReturned(call: LedgerCall, returnId: string, at: string): void {
   const came = call.book.all(
     `SELECT movement_date, warehouse_id, product_id, qty_delta_scaled FROM stock_movements
-     WHERE tenant_id = ? AND source_type IN ('purchase', 'return') AND source_id = ? AND qty_delta_scaled > 0`,
-    [call.tenant.id, documentId],
+     WHERE tenant_id = ? AND source_type = 'return' AND source_id = ? AND qty_delta_scaled > 0`,
+    [call.tenant.id, returnId],
   );
-  const found = came.flatMap(({ movement_date, warehouse_id, product_id, qty_delta_scaled }) => {
+  const seen = came.flatMap(({ movement_date, warehouse_id, product_id, qty_delta_scaled }) => {
     const items = [{ productId: String(product_id), qty: quantityText(-BigInt(Number(qty_delta_scaled))) }];
-    return missedBy(call, { day: since ?? String(movement_date), placeId: String(warehouse_id), items }, at);
+    return missedBy(call, { day: String(movement_date), placeId: String(warehouse_id), items }, at);
   });
-  correctCounts(call, LATE, found, documentId);
-  openMovedBefore(call, documentId, at);
+  takeOutFound(call, returnId, { at, seen });
 }
 
 /** What the next count of each of these goods had missed, or found where the quantity is below zero. */
 function missedBy(call: LedgerCall, { day, placeId, items }: Moved, moment: string): Miscounted[] {
   const place = placeId ?? mainPlace(call);
-  return (items ?? []).flatMap(({ productId, qty }) => {
+  return [...quantityOfEach(items ?? [])].flatMap(([productId, qty]) => {
     const count = countAfter(call, { productId, placeId: place }, moment, day ?? call.today);
-    return count && readGoods(call, productId).isCounted
-      ? [{ ...count, placeId: place, productId, qty: qtyToScaled(qty) }]
-      : [];
+    return count && readGoods(call, productId).isCounted ? [{ ...count, placeId: place, productId, qty }] : [];
   });
 }
 

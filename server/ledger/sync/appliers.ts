@@ -43,7 +43,7 @@ import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
 import { isCountedAs, isUncounted, needFirst, openMovedBefore, soldByName } from '../stock/first-counts.ts';
-import { arrivalOf, bringBackDispatched, bringBackMissed, takeOutFound } from '../stock/late-moves.ts';
+import { bringBackDispatched, bringBackMissed, bringIn, takeOutReturned } from '../stock/late-moves.ts';
 import { refuseOther } from '../stock/opening-corrections.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
@@ -414,10 +414,8 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) => {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
-    const arrival = arrivalOf(call, purchase, hlc);
-    const posted = postPurchase(call, purchase, pushedPurchaseRules(call, purchase, payload.client_computed), hlc);
-    if (!posted.replayed && arrival) takeOutFound(call, posted.id, arrival);
-    return posted;
+    const rules = pushedPurchaseRules(call, purchase, payload.client_computed);
+    return bringIn(call, purchase, hlc, () => postPurchase(call, purchase, rules, hlc));
   }),
 
   return: document('/returns', (call, payload, hlc) => {
@@ -436,7 +434,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });
     // Damaged goods weren't counted with the others.
-    if (!posted.replayed && !more.is_spoilt) takeOutFound(call, posted.id, { at: hlc });
+    if (!posted.replayed && !more.is_spoilt) takeOutReturned(call, posted.id, hlc);
     return posted;
   }),
 
