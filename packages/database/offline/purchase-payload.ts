@@ -20,6 +20,7 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
           currency: plan.currency,
           pharmacy_policy: purchase.pharmacyPolicy ?? undefined,
           tax_rate_ppm: plan.documentRatePpm,
+          keeps_count: purchase.keepsCount ?? undefined,
         }
       : ifStated({
           warehouse_id: purchase.warehouseId,
@@ -28,7 +29,6 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
         })),
     tax_code: purchase.taxCode ?? undefined,
     price_mode: purchase.priceMode || undefined,
-    keeps_count: purchase.keepsCount ?? undefined,
     items: purchase.items.map((item, at) => ({
       ...(plan && { id: plan.lines[at]?.id }),
       product_id: item.productId,

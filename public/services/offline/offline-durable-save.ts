@@ -82,7 +82,8 @@ export function beginDurableSave(
 
   /** What is kept beside the document, so that its id stands for these terms from then on. */
   function termsOf(body: Body): string {
-    const terms = sortedJson(body) ?? '';
+    // What somebody says of a stock count isn't asked again of what is posted.
+    const terms = sortedJson({ ...body, keeps_count: undefined }) ?? '';
     if (terms.length > MAX_TERMS) throw new Error(says.tooLarge);
     const posted = readSetting(book, key);
     if (posted === undefined || posted === terms) return terms;

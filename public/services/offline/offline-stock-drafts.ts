@@ -7,7 +7,7 @@ import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { agrees } from '../dialogs/ask-above.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
-import { asksOfCount, countAnswerIn } from '../reviews/count-question.ts';
+import { asksOfCount, withCountAnswer } from '../reviews/count-question.ts';
 import type { OfflineSalesDesk } from './offline-sales.ts';
 import { ownerOfBook } from './offline-sales-access.ts';
 import { offlineSalesBook } from './offline-sales-book.ts';
@@ -188,9 +188,7 @@ function draftEntry(
   const question = element('div', {});
   retry.addEventListener('click', () =>
     run(retry, shown, outcome, async () => {
-      const keeps_count = countAnswerIn(question);
-      const answered = { ...structuredClone(body), ...(keeps_count !== undefined && { keeps_count }) };
-      await createDurableOfflinePurchase(path, answered).catch((error) => {
+      await createDurableOfflinePurchase(path, withCountAnswer(structuredClone(body), question)).catch((error) => {
         asksOfCount(question, error);
         throw error;
       });

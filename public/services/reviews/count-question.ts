@@ -72,12 +72,13 @@ export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack =
   return true;
 }
 
-/** What somebody has answered in a form of the shell. */
+/** What somebody has answered, if they were asked. */
 export const countAnswerIn = (fields: Element): boolean | undefined => {
   const answer = fields.querySelector<HTMLInputElement>(`[name="${FIELD}"]:checked`);
   return answer ? answer.value !== '' : undefined;
 };
 
-/** What the request says of it, once somebody was asked. */
-export const withCountAnswer = (body: ReviewedRequest['body'], fields: FormData): ReviewedRequest['body'] =>
-  fields.has(FIELD) ? { ...body, [FIELD]: fields.get(FIELD) !== '' } : body;
+export function withCountAnswer(body: ReviewedRequest['body'], fields: Element): ReviewedRequest['body'] {
+  const answer = countAnswerIn(fields);
+  return answer === undefined ? body : { ...body, [FIELD]: answer };
+}

@@ -86,7 +86,7 @@ export async function sendEntered<Request extends ReviewedRequest>(
     async build() {
       try {
         const request = await form.request(typed, readReason(form, typed));
-        const body = withCountAnswer(withId(request, draft?.before?.documentId), typed);
+        const body = withCountAnswer(withId(request, draft?.before?.documentId), sheet);
         return { ...request, body, entered };
       } catch (error) {
         problem = error;

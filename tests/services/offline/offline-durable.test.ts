@@ -163,10 +163,15 @@ describe('a purchase', () => {
     expect([countOf(book, 'purchases'), drafts.offlineStockDrafts(book).length]).toEqual([0, 1]);
 
     flush.mockResolvedValueOnce(true).mockResolvedValueOnce(true).mockResolvedValueOnce(false);
-    await expect(buy('/purchases', purchase)).rejects.toMatchObject({ code: 'OFFLINE_SAVE_UNCONFIRMED' });
+    const answered = { ...purchase, keeps_count: true };
+    await expect(buy('/purchases', answered)).rejects.toMatchObject({ code: 'OFFLINE_SAVE_UNCONFIRMED' });
     expect([countOf(book, 'purchases'), areUploadsHeld(book)]).toEqual([1, true]);
 
-    expect(await buy('/purchases', purchase)).toMatchObject({ id: purchase.id, total: '1.00' });
+    // The form was opened anew: what a stock count had found is not asked again.
+    expect(await buy('/purchases', { ...purchase, keeps_count: null })).toMatchObject({
+      id: purchase.id,
+      total: '1.00',
+    });
     expect([countOf(book, 'purchases'), areUploadsHeld(book)]).toEqual([1, false]);
     expect(drafts.offlineStockDrafts(book)).toEqual([]);
   });
