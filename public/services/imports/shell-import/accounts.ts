@@ -36,7 +36,7 @@ function accountFile(ground: ImportGround): ImportFile {
 
   return {
     read(row) {
-      const name = row.cell('name', 'narration');
+      const name = row.cell('name');
       const code = row.figure('code') || refuseRow(['missing code for {name}', { name }]);
       codes.add(code);
       const classification = row.cell('classification').toLowerCase();

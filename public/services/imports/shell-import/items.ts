@@ -148,7 +148,7 @@ function itemFile(ground: ImportGround): ImportFile {
 
   return {
     read(row, at) {
-      const name = row.cell('name', 'narration');
+      const name = row.cell('name');
       const typed = row.cell('sku');
       const sku = typed || `SKU-${1001 + at}`;
       if (typed) codes.add(sku);
@@ -163,15 +163,9 @@ function itemFile(ground: ImportGround): ImportFile {
       const quantity = quantityText ? documentMoney.quantity(withoutZeros(quantityText)) : undefined;
       const amountOf = (text: string, problem: string) =>
         text ? readAmount(ground, text, [problem, item]) : undefined;
-      const unitCost = amountOf(
-        row.figure('unit_cost', 'cost_price', 'purchase_price'),
-        '{sku} unit cost is not a valid amount',
-      );
-      const total = amountOf(
-        row.figure('total_value', 'stock_value', 'total_cost'),
-        '{sku} total value is not a number or valid amount',
-      );
-      const price = amountOf(row.figure('sale_price', 'selling_price'), '{sku} sale price is not a valid amount');
+      const unitCost = amountOf(row.figure('purchase_price'), '{sku} unit cost is not a valid amount');
+      const total = amountOf(row.figure('total_value'), '{sku} total value is not a number or valid amount');
+      const price = amountOf(row.figure('selling_price'), '{sku} sale price is not a valid amount');
       if ([price, unitCost, total].some((amount) => Number(amount) < 0)) {
         refuseRow(['{sku} prices and stock value cannot be negative', item]);
       }
@@ -180,7 +174,7 @@ function itemFile(ground: ImportGround): ImportFile {
         sku,
         isCodeless: !typed,
         name,
-        category: row.cell('category', 'category_name'),
+        category: row.cell('category_name'),
         price,
         cost,
         quantity,

@@ -40,7 +40,7 @@ function journalFile(ground: ImportGround): ImportFile {
       const terms = {
         date: readDay(ground, row.figure('date'), number),
         reference: row.cell('reference'),
-        narration: row.cell('name', 'narration'),
+        narration: row.cell('narration'),
         debit_account: debit,
         credit_account: credit,
         amount_minor: amount,

@@ -34,7 +34,7 @@ function master<Request extends object>(
 const need = (row: CsvRow, column: string): string =>
   row.figure(column) || refuseRow([`row {number}: ${column} is required`, { number: row.number }]);
 
-const nameOf = (row: CsvRow) => row.cell('name', 'narration');
+const nameOf = (row: CsvRow) => row.cell('name');
 
 export const categories = master(
   '/import/categories',

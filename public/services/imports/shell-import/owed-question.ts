@@ -64,5 +64,5 @@ function owedQuestion(list: OtherSides[number], usual: Side, balances: readonly 
 
 const whoOwes = ({ row, amount }: Balance, isOwedToUs: boolean): Phrase => [
   isOwedToUs ? '{name} owes you {amount}' : 'You owe {name} {amount}',
-  { name: row.cell('name', 'narration'), amount: amount.replace(/[-–−()]/g, '') },
+  { name: row.cell('name'), amount: amount.replace(/[-–−()]/g, '') },
 ];

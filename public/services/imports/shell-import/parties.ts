@@ -153,7 +153,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
 
   return {
     read(row) {
-      const name = row.cell('name', 'narration');
+      const name = row.cell('name');
       const code = row.cell('code');
       const party = { code: code || name };
       if (code) codes.add(code);

@@ -46,8 +46,7 @@ export async function readFile(
   dayOrder: DayOrder | undefined,
 ): Promise<ReadFile> {
   // Every row would be passed over, and the import would end as if all were well.
-  if (!importer.isNameless && !head.includes('name') && !head.includes('narration'))
-    return { problems: [{ row: null, error: say(NAMELESS) }] };
+  if (!importer.isNameless && !head.includes('name')) return { problems: [{ row: null, error: say(NAMELESS) }] };
   const column = importer.dates;
   const days = dayReader(column ? rows.map((row) => row.figure(column)) : [], dayOrder);
   if (days.unclear) {
@@ -57,7 +56,7 @@ export async function readFile(
   const business = globalThis.ZarlenTenantSession?.context()?.tenantId ?? '';
   const file = importer.open({ ...ground, days, business });
   const problems: FileProblem[] = [];
-  const typed = rows.filter((row) => importer.isNameless || row.cell('name', 'narration'));
+  const typed = rows.filter((row) => importer.isNameless || row.cell('name'));
   /** What `work` gives for a row, unless it finds something wrong there. */
   const attempt = <Found>(row: CsvRow, work: () => Found): Found[] => {
     try {
@@ -71,7 +70,7 @@ export async function readFile(
   const read = typed.flatMap((row, at) =>
     attempt(row, () => {
       refuseCut(row);
-      const isTooLong = !importer.isNameless && row.cell('name', 'narration').length > LONGEST_NAME;
+      const isTooLong = !importer.isNameless && row.cell('name').length > LONGEST_NAME;
       if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
       const shortened = head.map((column) => row.cell(column)).find(isShortened);
       if (shortened) refuseRow([SHORTENED, { number: row.number, value: shortened }]);

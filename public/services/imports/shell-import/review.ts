@@ -86,8 +86,8 @@ const REFUSED_APART =
 /** Below many a list stands a sum without a word. Any other such row has lost its name. */
 function nameless(kind: string, rows: readonly (readonly string[])[]): string {
   const { head, rows: data } = csvTable(rows);
-  if (importKind(kind)?.isNameless || !head.some((name) => name === 'name' || name === 'narration')) return '';
-  const numbers = data.filter((row) => !row.cell('name', 'narration')).map(({ number }) => number);
+  if (importKind(kind)?.isNameless || !head.includes('name')) return '';
+  const numbers = data.filter((row) => !row.cell('name')).map(({ number }) => number);
   if (numbers.length === 0) return '';
   const told = numbers.slice(0, PREVIEW).join(', ') + (numbers.length > PREVIEW ? ' …' : '');
   return html`<p>${inMarkup(['Rows without a name are left out: {rows}.', { rows: told }])}</p>`;
@@ -99,7 +99,7 @@ function saidAgain(kind: string, rows: readonly (readonly string[])[]): string {
   const seen = new Set<string>();
   const again = new Set<string>();
   for (const row of csvTable(rows).rows) {
-    const name = row.cell('name', 'narration');
+    const name = row.cell('name');
     const key = `${nameKey(name)} ${row.cell('code', 'sku', 'barcode', 'phone')}`;
     if (name && seen.has(key)) again.add(name);
     seen.add(key);
