@@ -18,7 +18,7 @@ export type SideReader = (text?: string) => Side | undefined;
 const READERS = WORDS.map(
   ({ debit, credit }): SideReader =>
     (text = '') => {
-      const word = text.toLowerCase().replace(/[^\p{L}\p{N}]|balance|amount/gu, '');
+      const word = text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
       return debit.test(word) ? 'debit' : credit.test(word) ? 'credit' : undefined;
     },
 );

@@ -172,20 +172,17 @@ export function isTotal(row: readonly string[]): boolean {
   return cells.length > 0 && cells.every((cell) => TOTAL.test(folded(cell).replace(/\d/g, '')));
 }
 
-/** On which side those stand who are in a list. */
-const USUAL = new Map<Headings<string>, Side>([
-  [CUSTOMERS, 'debit'],
-  [SUPPLIERS, 'credit'],
-]);
-
-/** The list as our own template has it: with our names for its headings, and nothing above them. */
-export function likeTemplate(rows: string[][], known: Headings<string>): string[][] {
+/**
+ * The list as our own template has it: with our names for its headings, and nothing above them. `usual` is the side of those who
+ * are in it.
+ */
+export function likeTemplate(rows: string[][], known: Headings<string>, usual?: Side): string[][] {
   const { at, columns } = findHeadings(rows, known);
   const [first, ...list] = rows.slice(at);
   if (!first) return rows;
   const names = new Map(Object.entries(columns).map(([field, column]) => [column, field]));
   const named = [first.map((heading, column) => names.get(column) ?? heading), ...list];
-  return BALANCE in known ? sidesInBalances(named, first, USUAL.get(known)) : named;
+  return BALANCE in known ? sidesInBalances(named, first, usual) : named;
 }
 
 /**

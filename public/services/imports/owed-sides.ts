@@ -22,7 +22,7 @@ const AHEAD = /^(?:(?:paid )?in )?(?:advances?|prepaid|paid ahead|overpaid|peshg
 /** Reads a word for a side in a list of those who are usually on the side `usual`. */
 const sideWords = (usual: Side | undefined) => {
   const plain = (text = ''): string => {
-    const word = text.replace(/[()]|\b(?:balance|amount)\b/gi, '').trim();
+    const word = text.replace(/[()]|balance|amount/gi, '').trim();
     const isDue = DUE.test(word);
     return usual && (isDue || AHEAD.test(word)) ? MARKS[isDue === (usual === 'debit') ? 'debit' : 'credit'] : word;
   };

@@ -221,7 +221,7 @@ describe('who owes whom is read as the list says it', () => {
       'Mills owes you 500You owe Gul 70',
       'You owe Mills 500Gul owes you 70',
     ]);
-    expect([asked('Mills,(500) Dr').length, asked('Mills,-Rs. 500').length]).toEqual([2, 2]);
+    expect(['(500) Dr', '-Rs. 500', 'Rs. (500)'].map((owed) => asked(`Mills,${owed}`).length)).toEqual([2, 2, 2]);
     expect([...asked('Mills,500/-\nGul,70'), ...asked('Mills,500 Dr\nGul,70 Cr')]).toEqual([]);
   });
 });

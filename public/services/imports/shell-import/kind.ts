@@ -23,6 +23,8 @@ export interface ImportKind {
   readonly bodyKey: 'rows' | 'products';
   /** What else the columns of the list may be called. */
   readonly headings?: Headings<string>;
+  /** On which side those stand who are in it. */
+  readonly usual?: Side;
   /** Columns that lists may have, and that aren't read here. */
   readonly unread?: readonly string[];
   /** Why such a list isn't taken at all, by its own headings. */

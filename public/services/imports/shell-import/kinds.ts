@@ -27,13 +27,14 @@ export const importKind = (name: string): ImportKind | undefined =>
 
 /** The rows of such a list from its headings on, which get our names. */
 export function rowsOfKind(name: string, rows: string[][]): string[][] {
-  const { headings, columns = [] } = importKind(name) ?? {};
+  const { headings, columns = [], usual } = importKind(name) ?? {};
   const known = name === 'opening' ? OPENINGS : headings;
   // In a journal, "Total" may be a filling station.
   if (!known) return likeTemplate(rows, asInTemplate(columns));
   return likeTemplate(
     rows.filter((row) => !isTotal(row)),
     known,
+    usual,
   );
 }
 

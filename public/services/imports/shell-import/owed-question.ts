@@ -3,14 +3,12 @@ import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 import type { Side } from '../../../shared/ledger-sides.ts';
 import { type CsvRow, csvTable } from '../../files/shell-csv.ts';
 import { markedAmount } from '../owed-sides.ts';
+import { LISTS, type PartyList } from './parties.ts';
 
-const PEOPLE = [
-  { list: 'customers', type: 'customer', usual: 'debit' },
-  { list: 'suppliers', type: 'supplier', usual: 'credit' },
-] as const;
+const PEOPLE = ['customers', 'suppliers'] as const satisfies readonly PartyList[];
 
 /** Those people whose balances mean the other side than they seem to, by what the person said. */
-export type OtherSides = readonly (typeof PEOPLE)[number]['list'][];
+export type OtherSides = readonly PartyList[];
 
 interface Balance {
   readonly row: CsvRow;
@@ -30,19 +28,20 @@ export function owedQuestions(kind: string, rows: readonly (readonly string[])[]
   });
   const isTold = ['debit', 'credit'].every((one) => balances.some(({ side }) => side === one));
   if (isTold) return '';
-  const questions = PEOPLE.map(({ list, type, usual }) => {
+  const questions = PEOPLE.map((list) => {
     // A list of opening balances has both.
-    const isOf = ({ row }: Balance) => kind === list || (kind === 'opening' && row.cell('type').toLowerCase() === type);
-    return owedQuestion(list, usual, balances.filter(isOf));
+    const isOf = ({ row }: Balance) =>
+      kind === list || (kind === 'opening' && `${row.cell('type').toLowerCase()}s` === list);
+    return owedQuestion(list, balances.filter(isOf));
   });
   return questions.join('');
 }
 
 export const otherSidesIn = (form: HTMLElement): OtherSides =>
-  PEOPLE.map(({ list }) => list).filter((list) => form.querySelector(`[name="owed-${list}"][value="other"]:checked`));
+  PEOPLE.filter((list) => form.querySelector(`[name="owed-${list}"][value="other"]:checked`));
 
-function owedQuestion(list: OtherSides[number], usual: Side, balances: readonly Balance[]): string {
-  const isUsual = ({ amount, side }: Balance) => (side ? side === usual : !/^\(|[-–−]/.test(amount));
+function owedQuestion(list: PartyList, balances: readonly Balance[]): string {
+  const isUsual = ({ amount, side }: Balance) => (side ? side === LISTS[list].usual : !/[-–−(]/.test(amount));
   const unusual = balances.find((each) => !isUsual(each));
   const other = balances.find(isUsual);
   if (!unusual) return '';

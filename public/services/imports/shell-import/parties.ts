@@ -21,9 +21,9 @@ import {
 } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
 
-type PartyList = 'customers' | 'suppliers';
+export type PartyList = 'customers' | 'suppliers';
 
-const LISTS = {
+export const LISTS = {
   customers: { usual: 'debit', prefix: 'CUST-', taken: 'Another customer is already called "{name}"' },
   suppliers: { usual: 'credit', prefix: 'SUPP-', taken: 'Another supplier is already called "{name}"' },
 } as const;
@@ -38,6 +38,7 @@ export const customers: ImportKind = {
   path: '/import/customers',
   bodyKey: 'rows',
   headings: CUSTOMERS,
+  usual: LISTS.customers.usual,
   open: (ground) => partyFile(ground, 'customers'),
 };
 
@@ -51,6 +52,7 @@ export const suppliers: ImportKind = {
   path: '/import/suppliers',
   bodyKey: 'rows',
   headings: SUPPLIERS,
+  usual: LISTS.suppliers.usual,
   open: (ground) => partyFile(ground, 'suppliers'),
 };
 
