@@ -127,6 +127,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
     ] as const;
     writeChips($('[data-due-filter]', host), side.filter[0], FILTERS, filter);
     writeChips($('[data-due-sort]', host), side.sort[0], orders, sort);
+    showChosen($('[data-due-filter]', host)?.parentElement);
 
     const parties = new Map(shell.dailyParties(side.isSupplier).map((one) => [one.party.uid, one]));
     writePeople($('[data-due-list]', host), rowsOf(side, report), {
@@ -229,10 +230,13 @@ function writeChips(
     return html`<button type="button" class="chip${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-daily="${action}" data-value="${value}">${inMarkup(label)}</button>`;
   });
   writeList(host, chips);
-  // A phone shows the first ones. What follows the chosen one shows that there is more.
-  const row = host?.matches(':first-child') && host.parentElement;
-  const [frame, on] = [row || null, host?.querySelector('.on')].map((element) => element?.getBoundingClientRect());
-  if (!row || !frame || !on) return;
+}
+
+/** A phone shows the first ones. What follows the chosen one shows that there is more. */
+function showChosen(row: HTMLElement | null | undefined): void {
+  const frame = row?.getBoundingClientRect();
+  const on = row?.querySelector('.on')?.getBoundingClientRect();
+  if (!frame || !on) return;
   const left = Math.max(0, on.right + PEEK - frame.right) + Math.min(0, on.left - PEEK - frame.left);
-  row.scrollBy({ left });
+  row?.scrollBy({ left });
 }
