@@ -8,7 +8,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { asSent, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import { asSent, fieldsOf, isFilledText, listOf, must, recordOf } from '../../services/answers/answer-reading.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
@@ -33,6 +33,7 @@ const readAdvance = recordOf(
   },
   LACKING,
 );
+const readAdvances = listOf(readAdvance, LACKING);
 export type Advance = ReturnType<typeof readAdvance>;
 
 /** Money lent to employees, which later payslips bring back. */
@@ -42,7 +43,7 @@ export function openAdvances(page: Page, host: HTMLElement): Register {
       actionButton('advance', 'Disburse an advance', { icon: 'plus', isMain: true, posts: '/payroll/advances' }),
     )}</div><div data-list></div>`;
   const advances: Register = openRegister(page, part(host, '[data-list]'), {
-    read: async () => ({ rows: must(isList, LACKING)(await page.get('/payroll/advances')).map(readAdvance) }),
+    read: async () => ({ rows: readAdvances(await page.get('/payroll/advances')) }),
     draw: TABLE.draw,
     empty: () => ({ icon: 'wallet', title: 'No advances.' }),
     failure: unavailable('wallet', LACKING),

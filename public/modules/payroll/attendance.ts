@@ -5,11 +5,10 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
-import { html, safeHtml } from '../../core.ts';
-import { asSent, type Fields, fieldsOf, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import { html } from '../../core.ts';
+import { asSent, type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import {
@@ -21,33 +20,27 @@ import {
   filled,
   LACKING,
   readEmployees,
+  rowsOf,
 } from './employee-fields.ts';
+import { listPlace } from './list-place.ts';
 
 /** Who worked when. */
 export function openAttendance(page: Page, host: HTMLElement): Register {
-  host.innerHTML = html`<div class="card__actions">${safeHtml(
-    actionButton('attendance', 'Record attendance', { icon: 'plus', isMain: true, posts: '/attendance' }),
-  )}</div>
-    <p class="muted">${inMarkup('Latest 500 records. Overtime enters payroll; absence deductions require the configured pay policy.')}</p>
-    <div data-list></div>`;
-  return openRegister(page, part(host, '[data-list]'), {
-    read: async () => ({ rows: must(isList, LACKING)(await page.get('/attendance')).map(readEntry) }),
+  const add = actionButton('attendance', 'Record attendance', { icon: 'plus', isMain: true, posts: '/attendance' });
+  const about = html`${inMarkup('Latest 500 records. Overtime enters payroll; absence deductions require the configured pay policy.')}`;
+  return openRegister(page, listPlace(host, add, about), {
+    read: async () => ({ rows: readEntries(await page.get('/attendance')) }),
     draw: ATTENDANCE.draw,
     empty: () => ({ icon: 'users', title: 'No attendance recorded.' }),
     failure: unavailable('users', LACKING),
   });
 }
 
-const readEntry = recordOf(
-  {
-    id: filled,
-    employee_name: filled,
-    ...asSent('employee_no', 'work_date', 'regular_minutes', 'overtime_minutes', 'status'),
-  },
-  LACKING,
-);
-
-export type AttendanceRow = ReturnType<typeof readEntry>;
+const readEntries = rowsOf({
+  employee_name: filled,
+  ...asSent('employee_no', 'work_date', 'regular_minutes', 'overtime_minutes', 'status'),
+});
+export type AttendanceRow = ReturnType<typeof readEntries>[number];
 
 const ATTENDANCE = recordTable<AttendanceRow>('Recent attendance', [
   { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },

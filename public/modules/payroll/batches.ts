@@ -6,29 +6,24 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { dayOr, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import { dayOr, fieldsOf, isFilledText } from '../../services/answers/answer-reading.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { filled, LACKING, rowsOf } from './employee-fields.ts';
+import { listPlace } from './list-place.ts';
 import { money, OFFLINE, readRuns, remaining, runPath } from './run-rows.ts';
 
-const LACKING = 'Payroll records unavailable';
-
-const readBatch = recordOf(
-  {
-    id: must(isFilledText, LACKING),
-    run_no: must(isFilledText, LACKING),
-    status: must(isFilledText, LACKING),
-    payment_date: dayOr(LACKING),
-    total_minor: (value) => payrollMinor(value, LACKING),
-  },
-  LACKING,
-);
-export type Batch = ReturnType<typeof readBatch>;
+const readBatches = rowsOf({
+  run_no: filled,
+  status: filled,
+  payment_date: dayOr(LACKING),
+  total_minor: (value) => payrollMinor(value, LACKING),
+});
+export type Batch = ReturnType<typeof readBatches>[number];
 
 // Beside the button that only closes the question.
 const CANCEL = ['cancel', 'Cancel batch'] as const;
@@ -43,15 +38,11 @@ const LABELS = new Map(Object.values(STEPS).flat());
 
 /** Wages that go through the bank as one payment. The person pays at the bank, and records here what was done. */
 export function openBatches(page: Page, host: HTMLElement, showed: () => unknown): Register {
-  host.innerHTML = html`<div class="card__actions">${safeHtml(
-    actionButton('prepare', 'Prepare batch', { icon: 'plus', isMain: true, posts: '/payroll/runs/:id/payment-batch' }),
-  )}</div>
-    <p class="muted">${inMarkup('Latest 200 batches. Submission records an internal status; it does not send money to a bank.')}</p>
-    <div data-list></div>`;
-  const batches: Register = openRegister(page, part(host, '[data-list]'), {
-    read: async () => ({
-      rows: must(isList, LACKING)(await page.get('/payroll/payment-batches')).map(readBatch),
-    }),
+  const posts = '/payroll/runs/:id/payment-batch';
+  const prepare = actionButton('prepare', 'Prepare batch', { icon: 'plus', isMain: true, posts });
+  const about = html`${inMarkup('Latest 200 batches. Submission records an internal status; it does not send money to a bank.')}`;
+  const batches: Register = openRegister(page, listPlace(host, prepare, about), {
+    read: async () => ({ rows: readBatches(await page.get('/payroll/payment-batches')) }),
     draw: TABLE.draw,
     empty: () => ({ icon: 'file', title: 'No payment batches.' }),
     failure: unavailable('alert', LACKING),

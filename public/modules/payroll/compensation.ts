@@ -9,7 +9,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { type Fields, fieldsOf, isFilledText, isList, must } from '../../services/answers/answer-reading.ts';
+import { type Fields, fieldsOf, isFilledText, listOf } from '../../services/answers/answer-reading.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
@@ -20,8 +20,7 @@ import { majorText, money } from './run-rows.ts';
 import { percentToBps } from './typed-amounts.ts';
 
 export const compensationPath = (id: string) => `/employees/${encodeURIComponent(id)}/compensation`;
-export const readHistory = (answer: unknown): Fields[] =>
-  must(isList, 'Compensation unavailable')(answer).map((record) => fieldsOf(record));
+export const readHistory = listOf(fieldsOf, 'Compensation unavailable');
 
 /** What an instruction says: from which day on, how much is paid or kept back, and what its review sends the change through. */
 interface Instructed {

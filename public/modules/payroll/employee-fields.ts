@@ -1,23 +1,28 @@
 import { inMarkup } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
-import { asSent, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import {
+  asSent,
+  type FieldTable,
+  isFilledText,
+  listOf,
+  must,
+  recordOf,
+} from '../../services/answers/answer-reading.ts';
 import { typedMinor } from './schedule.ts';
 
 export const LACKING = 'Payroll records unavailable';
 export const filled = must(isFilledText, LACKING);
-const readEmployee = recordOf(
-  {
-    id: filled,
-    employee_no: filled,
-    name: filled,
-    ...asSent('job_title', 'status', 'payment_method', 'hire_date', 'termination_date'),
-  },
-  LACKING,
-);
-export type Employee = ReturnType<typeof readEmployee>;
+/** Reads a list of payroll's records, each by such a table. */
+export const rowsOf = <Table extends FieldTable>(table: Table) =>
+  listOf(recordOf({ id: filled, ...table }, LACKING), LACKING);
 
-export const readEmployees = (answer: unknown): Employee[] => must(isList, LACKING)(answer).map(readEmployee);
+export const readEmployees = rowsOf({
+  employee_no: filled,
+  name: filled,
+  ...asSent('job_title', 'status', 'payment_method', 'hire_date', 'termination_date'),
+});
+export type Employee = ReturnType<typeof readEmployees>[number];
 
 export function readAmount(typed: FormData, name: string): string {
   return checked(name, () => {

@@ -4,9 +4,8 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
-import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { fmt, html } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
@@ -20,13 +19,12 @@ import {
   readEmployees,
   textField,
 } from './employee-fields.ts';
+import { listPlace } from './list-place.ts';
 
 /** Who is employed, and what was agreed with each of them from which day on. */
 export function openEmployees(page: Page, host: HTMLElement): Register {
-  host.innerHTML = html`<div class="card__actions">${safeHtml(
-    actionButton('employee', 'Add an employee', { icon: 'plus', isMain: true, posts: '/employees' }),
-  )}</div><div data-list></div>`;
-  return openRegister(page, part(host, '[data-list]'), {
+  const add = actionButton('employee', 'Add an employee', { icon: 'plus', isMain: true, posts: '/employees' });
+  return openRegister(page, listPlace(host, add), {
     read: async () => ({ rows: readEmployees(await page.get('/employees')) }),
     draw: EMPLOYEES.draw,
     empty: () => ({ icon: 'users', title: 'No employees.' }),

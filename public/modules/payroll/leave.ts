@@ -4,10 +4,9 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
-import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import { fmt, html, safeHtml, ui } from '../../core.ts';
-import { asSent, fieldsOf, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import { fmt, html, ui } from '../../core.ts';
+import { asSent, fieldsOf, listOf } from '../../services/answers/answer-reading.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import {
@@ -18,19 +17,19 @@ import {
   filled,
   LACKING,
   readEmployees,
+  rowsOf,
   textField,
 } from './employee-fields.ts';
+import { listPlace } from './list-place.ts';
 
 /** Who was on leave, and who asks for it. */
 export function openLeave(page: Page, host: HTMLElement): Register {
-  host.innerHTML = html`<div class="card__actions">${safeHtml(
+  const buttons =
     actionButton('leave', 'Request leave', { icon: 'plus', isMain: true, posts: '/leave' }) +
-      actionButton('leave-type', 'Add leave type', { posts: '/leave/types' }),
-  )}</div>
-    <p class="muted">${inMarkup('Unpaid leave reduces pay that is prorated by calendar days, and no other pay.')} ${inMarkup('Latest 200 requests.')}</p>
-    <div data-list></div>`;
-  const leave: Register = openRegister(page, part(host, '[data-list]'), {
-    read: async () => ({ rows: must(isList, LACKING)(await page.get('/leave')).map(readLeave) }),
+    actionButton('leave-type', 'Add leave type', { posts: '/leave/types' });
+  const about = html`${inMarkup('Unpaid leave reduces pay that is prorated by calendar days, and no other pay.')} ${inMarkup('Latest 200 requests.')}`;
+  const leave: Register = openRegister(page, listPlace(host, buttons, about), {
+    read: async () => ({ rows: readLeave(await page.get('/leave')) }),
     draw: LEAVE.draw,
     empty: () => ({ icon: 'users', title: 'No leave requests.' }),
     failure: unavailable('users', LACKING),
@@ -60,16 +59,11 @@ export function openLeave(page: Page, host: HTMLElement): Register {
   return leave;
 }
 
-const readLeave = recordOf(
-  {
-    id: filled,
-    employee_name: filled,
-    ...asSent('employee_no', 'start_date', 'end_date', 'leave_name', 'days', 'status'),
-  },
-  LACKING,
-);
-
-export type LeaveRow = ReturnType<typeof readLeave>;
+const readLeave = rowsOf({
+  employee_name: filled,
+  ...asSent('employee_no', 'start_date', 'end_date', 'leave_name', 'days', 'status'),
+});
+export type LeaveRow = ReturnType<typeof readLeave>[number];
 
 const LEAVE = recordTable<LeaveRow>('Recent leave requests', [
   { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },
@@ -91,7 +85,7 @@ export async function requestLeave(page: Page, changed: () => unknown): Promise<
   const dialog = page.dialog();
   const [employees, types] = await Promise.all([
     dialog.get('/employees').then(readEmployees),
-    dialog.get('/leave/types').then((answer) => must(isList, LACKING)(answer).map(fieldsOf)),
+    dialog.get('/leave/types').then(listOf(fieldsOf, LACKING)),
   ]);
   if (types.length === 0) return ui.toast('Add a leave type first', 'warn');
   const id = newRequestId();

@@ -5,8 +5,8 @@ import {
   dayOr,
   type Fields,
   isFilledText,
-  isList,
   isText,
+  listOf,
   must,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
@@ -37,8 +37,7 @@ const readRun = recordOf(
   INCOMPLETE,
 );
 
-export const readRuns = (answer: unknown): RunRow[] =>
-  must(isList, 'Payroll summary is unavailable.')(answer).map(readRun);
+export const readRuns = listOf(readRun, 'Payroll summary is unavailable.');
 
 export const TONES: Readonly<Record<string, BadgeTone>> = {
   calculated: 'info',

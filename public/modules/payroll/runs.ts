@@ -3,23 +3,22 @@ import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
-import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { dayOr, fieldsOf, isFilledText, isList } from '../../services/answers/answer-reading.ts';
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
 import { withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { listPlace } from './list-place.ts';
 import { openPayslips } from './payslips.ts';
 import { money, OFFLINE, periodText, type RunRow, readRuns, remaining, runPath, TONES } from './run-rows.ts';
 import { openSalaryPayment } from './salary-payment.ts';
 
 /** Each step of a month's wages is one of its own: worked out, approved, posted, paid. */
 export function openRuns(page: Page, host: HTMLElement, showed: (runs?: readonly RunRow[]) => void): Register {
-  host.innerHTML = html`<div class="card__actions">${safeHtml(
-    actionButton('calculate', 'Calculate payroll', { icon: 'plus', isMain: true, posts: '/payroll/runs/calculate' }),
-  )}</div><div data-list></div>`;
-  const runs: Register = openRegister(page, part(host, '[data-list]'), {
+  const posts = '/payroll/runs/calculate';
+  const calculate = actionButton('calculate', 'Calculate payroll', { icon: 'plus', isMain: true, posts });
+  const runs: Register = openRegister(page, listPlace(host, calculate), {
     read: async () => ({ rows: readRuns(await page.get('/payroll/summary')) }),
     draw: TABLE.draw,
     empty: () => ({ icon: 'users', title: 'No payroll runs yet.' }),
