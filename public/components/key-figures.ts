@@ -23,3 +23,7 @@ export function keyFigure(
     ? html`<a class="kpi" href="#${path}">${safeHtml(content)}</a>`
     : html`<div class="kpi">${safeHtml(content)}</div>`;
 }
+
+/** One that is known later: the page finds it as `[data-figure="out"]`. */
+export const laterFigure = (name: string, label: Phrase): string =>
+  keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });

@@ -1,6 +1,6 @@
 import { actionButton, moreRowActions, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, watchFilters } from '../components/filters.ts';
-import { keyFigure } from '../components/key-figures.ts';
+import { laterFigure } from '../components/key-figures.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -52,7 +52,7 @@ export const fixedAssetsPage = definePage(async (page) => {
     empty: () => ({ icon: 'box', title: 'No fixed assets yet. Click "Add Asset" to register one.' }),
     failure: unavailable('box', 'Failed to load fixed assets'),
     about(list) {
-      for (const [name] of TOTALS) part(root, `[data-total="${name}"]`).textContent = list?.totals[name] ?? '—';
+      for (const [name] of TOTALS) part(root, `[data-figure="${name}"]`).textContent = list?.totals[name] ?? '—';
       const [asset] = list?.rows ?? [];
       if (selected === undefined || !asset) return;
       part(root, '.page-title').innerHTML = ownText(asset.name).markup;
@@ -193,7 +193,7 @@ function pageMarkup(isOneAsset: boolean): string {
     ['disposed', 'Disposed'],
     ['all', 'All'],
   ] as const;
-  const totals = TOTALS.map(([name, label]) => keyFigure(label, '—', { found: safeHtml(html`data-total="${name}"`) }));
+  const totals = TOTALS.map(([name, label]) => laterFigure(name, label));
   // The state of one asset is said beside it.
   const toolbar = filterBar(filterChoice('status', 'Status', states));
   return html`${safeHtml(head)}

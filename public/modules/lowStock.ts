@@ -1,6 +1,6 @@
 import { rowActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
-import { keyFigure } from '../components/key-figures.ts';
+import { laterFigure } from '../components/key-figures.ts';
 import { definePage } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { productCell } from '../components/product-cell.ts';
@@ -8,7 +8,7 @@ import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
 import { badge } from '../core/badge.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
+import { inMarkup, say, tell } from '../core/phrases.ts';
 import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, icons, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf } from '../services/answers/answer-reading.ts';
@@ -94,11 +94,9 @@ function pageMarkup(categories: readonly Fields[]): string {
   const options = categories.map(({ id, name }) => html`<option value="${id}" data-no-i18n>${name}</option>`);
   const choice = html`<select name="category" aria-label="Filter low stock by category">
     <option value="" data-i18n="All Categories">${say('All Categories')}</option>${safeHtml(options.join(''))}</select>`;
-  const figure = (name: string, label: Phrase) =>
-    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
     ${safeHtml(filterBar(searchField('Search low stock', 'Filter low stock items by name, SKU, or barcode…'), choice))}
-    ${sumsLine([figure('out', 'Out of stock'), figure('low', 'Low Stock Warning'), figure('all', 'Total Critical Items')])}
+    ${sumsLine([laterFigure('out', 'Out of stock'), laterFigure('low', 'Low Stock Warning'), laterFigure('all', 'Total Critical Items')])}
     <section class="card" data-list></section>`;
 }
 

@@ -1,5 +1,5 @@
 import { actionButton, serveActions } from '../components/actions.ts';
-import { keyFigure } from '../components/key-figures.ts';
+import { laterFigure } from '../components/key-figures.ts';
 import { definePage } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { openRegister, type Register, unavailable } from '../components/register.ts';
@@ -106,9 +106,7 @@ function pageMarkup(): string {
     about: 'What runs low, how much to order, and from whom you bought it last. One tap orders it all',
     buttons: actionButton('order', 'Order selected', { isMain: true, isOff: true, posts: '/purchase-orders' }),
   });
-  const figure = (name: string, label: string) =>
-    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
-    ${sumsLine([figure('all', 'Need attention'), figure('cost', 'Est. reorder cost'), figure('out', 'Out of stock')])}
+    ${sumsLine([laterFigure('all', 'Need attention'), laterFigure('cost', 'Est. reorder cost'), laterFigure('out', 'Out of stock')])}
     <section class="card reorder-list" data-list></section>`;
 }

@@ -1,6 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
-import { keyFigure } from '../components/key-figures.ts';
+import { laterFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import type { Listed } from '../components/register.ts';
@@ -83,8 +83,6 @@ function pageMarkup(): string {
       actionButton('return', 'Process Return', { icon: 'restore', isMain: true, posts: '/returns' }) +
       actionButton('credit', 'New credit note', { icon: 'plus', posts: '/credit-notes' }),
   });
-  const figure = (name: string, label: string) =>
-    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
     ${safeHtml(
       filterBar(
@@ -99,10 +97,10 @@ function pageMarkup(): string {
     <section class="card" data-approvals hidden></section>
     <section class="card" data-own-requests hidden></section>
     ${sumsLine([
-      figure('returns', 'Returns in this view'),
-      figure('returned', 'Posted returned value'),
-      figure('customers', 'Customer returns'),
-      figure('credit', 'Open credit in this view'),
+      laterFigure('returns', 'Returns in this view'),
+      laterFigure('returned', 'Posted returned value'),
+      laterFigure('customers', 'Customer returns'),
+      laterFigure('credit', 'Open credit in this view'),
     ])}
     <section class="card"><h2>${inMarkup('Returns')}</h2><div data-returns></div></section>
     <section class="card">

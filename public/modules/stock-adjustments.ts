@@ -1,6 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
-import { keyFigure } from '../components/key-figures.ts';
+import { laterFigure } from '../components/key-figures.ts';
 import { showOfflineChanges } from '../components/offline-changes.ts';
 import { anyPlace, definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -92,10 +92,8 @@ function pageMarkup(): string {
       actionButton('new', 'New Adjustment', { icon: 'plus', isMain: true, posts: '/stock-adjustments' }) +
       actionButton('count', 'Count stock', { icon: 'check', posts: '/stock-counts' }),
   });
-  const figure = (name: string, label: string) =>
-    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}<div data-offline></div>
-    ${sumsLine([figure('recorded', 'Adjustments recorded'), figure('moved', 'Net quantity moved')])}
+    ${sumsLine([laterFigure('recorded', 'Adjustments recorded'), laterFigure('moved', 'Net quantity moved')])}
     ${safeHtml(filterBar(searchField('Search adjustments', 'Search number or reason…')))}
     <section class="card"><h2>${inMarkup('Adjustments')}</h2><div data-list></div></section>`;
 }
