@@ -1,5 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { keyFigure } from '../components/key-figures.ts';
+import { minorMoney } from '../components/operations/amounts.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -123,10 +124,7 @@ async function readList(page: Page): Promise<Listed<Schedule>> {
 }
 
 function commitmentOf(rows: readonly Schedule[]): string {
-  const money = pageMoney();
-  const totals = [...recurringCommitments(rows, money)].map(([code, minor]) =>
-    fmt.money(money.format(minor, code), code),
-  );
+  const totals = [...recurringCommitments(rows, pageMoney())].map(([code, minor]) => minorMoney(minor, code));
   return totals.join(' · ') || 'Nothing comes again yet';
 }
 

@@ -1,5 +1,4 @@
 import { recordTable } from '../../components/record-table.ts';
-import { addStyle } from '../../core/add-style.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
@@ -7,7 +6,6 @@ import { type Fields, fieldsOf, isPresent } from '../../services/answers/answer-
 import { changesMarkup, inWords } from '../../services/record-history.ts';
 import { validators } from '../../services/response-validators.ts';
 import { textFinder } from '../../shared/search-text.ts';
-import look from '../../styles/statement.css';
 import { type StatementTab, showStatement } from './statement-tab.ts';
 
 /** So many of the latest are read at once. */
@@ -76,7 +74,6 @@ const HEAD = {
 
 /** The header of what has no days and no currency. By its class a print knows that it is a statement. */
 function head(title: string, about: string, right: string): string {
-  addStyle(look);
   return html`<header class="stmt-header stmt-head">
       <div class="stmt-header__title"><h2>${inMarkup(title)}</h2><p class="stmt-header__sub">${inMarkup(about)}</p></div>
       <div class="stmt-header__controls" data-statement-controls>${safeHtml(right)}</div>

@@ -140,7 +140,7 @@ export async function openPartialInvoiceModal(page: Place, given: Fields, invoic
       });
     },
     preview(form) {
-      tell(part(form, '[data-settlement]'), SETTLEMENTS[entered(form, 'payment_method') as TenderMethod] ?? '');
+      tell(part(form, '[data-settlement]'), SETTLEMENTS[entered(form, 'payment_method') as TenderMethod]);
       part(form, '[data-total]').textContent = shownTotal(form);
       return true;
     },

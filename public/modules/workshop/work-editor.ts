@@ -107,8 +107,7 @@ export async function workEditor(
       const field = part<HTMLSelectElement>(form, '[name="asset_id"]');
       offerChoices(field, offered(assets), findAssets(dialog, assets));
       serveActions(dialog, form, {
-        'new-asset': () =>
-          assetEditor(dialog, (answer) => answer && chooseAdded(field, assets, assetChoice(readAsset(answer)))),
+        'new-asset': () => assetEditor(dialog, (answer) => chooseAdded(field, assets, assetChoice(readAsset(answer)))),
       });
       labour = editLines(form, LABOUR, first.labour, { items: services, priceOf: servicePrice });
       parts = editLines(form, PARTS, first.parts, {
