@@ -7,6 +7,7 @@ import {
   isList,
   isOneOf,
   isText,
+  listOf,
   must,
   recordOf,
   refuse,
@@ -23,10 +24,8 @@ const NO_CONFIGURATION = 'The saved group configuration is unavailable.';
 
 const identity = must(isIdentityText, UNAVAILABLE);
 
-const rowsOf =
-  <Table extends FieldTable>(table: Table, sentence = UNAVAILABLE) =>
-  (answer: unknown) =>
-    must(isList, UNAVAILABLE)(answer).map(recordOf(table, sentence));
+const rowsOf = <Table extends FieldTable>(table: Table, sentence = UNAVAILABLE) =>
+  listOf(recordOf(table, sentence), UNAVAILABLE);
 
 /** A business in which the person may read reports. */
 export const readEntities = rowsOf({

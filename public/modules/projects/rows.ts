@@ -7,7 +7,6 @@ import {
   isCount,
   isCurrencyCode,
   isFilledText,
-  isList,
   isOneOf,
   isText,
   listOf,
@@ -44,7 +43,7 @@ const TERMS = {
 const project = recordOf(TERMS, NO_PROJECT);
 export type ProjectRow = ReturnType<typeof project>;
 
-export const readProjects = (answer: unknown): ProjectRow[] => must(isList, NO_LIST)(answer).map(project);
+export const readProjects = listOf(project, NO_LIST);
 
 const id = must(isDocumentId, NO_WORK);
 const text = must(isText, NO_WORK);

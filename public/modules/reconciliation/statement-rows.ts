@@ -6,6 +6,7 @@ import {
   isFilledText,
   isList,
   isText,
+  listOf,
   must,
   optional,
   readFields,
@@ -46,8 +47,7 @@ const readStatement = recordOf(
   'The bank evidence response is incomplete',
 );
 
-export const readStatements = (answer: unknown) =>
-  must(isList, 'The bank evidence response is incomplete')(answer).map((row) => readStatement(row));
+export const readStatements = listOf(readStatement, 'The bank evidence response is incomplete');
 
 export const readStatementLines = (answer: unknown): StatementLine[] =>
   must(

@@ -5,9 +5,9 @@ import {
   isCurrencyCode,
   isDigest,
   isIdentityText,
-  isList,
   isOneOf,
   isText,
+  listOf,
   must,
   optional,
   recordOf,
@@ -64,7 +64,7 @@ function readOne(answer: unknown): ExpenseSchedule {
   return saved;
 }
 
-export const readExpenseSchedules = (answer: unknown): ExpenseSchedule[] => must(isList, NO_LIST)(answer).map(readOne);
+export const readExpenseSchedules = listOf(readOne, NO_LIST);
 
 const run = recordOf(
   {
@@ -83,7 +83,7 @@ const details = recordOf(
     source_name: optional(text),
     party_name: optional(text),
     posting_date: optional(day),
-    runs: (answer) => must(isList, NO_LIST)(answer).map(run),
+    runs: listOf(run, NO_LIST),
   },
   UNAVAILABLE,
 );

@@ -9,8 +9,8 @@ import {
   isCount,
   isCurrencyCode,
   isFilledText,
-  isList,
   isText,
+  listOf,
   must,
   optional,
   recordOf,
@@ -25,13 +25,11 @@ const NO_RECORDS = 'Restaurant records unavailable.';
 const NO_TERMS = 'Saved restaurant terms unavailable.';
 const NO_AMOUNTS = 'Restaurant amounts are unavailable.';
 
-const rowsOf = <Table extends FieldTable>(table: Table) => {
-  const row = recordOf(
-    { id: must(isDocumentId, NO_RECORDS), version: must(isCount, NO_RECORDS), ...table },
-    NO_RECORDS,
+const rowsOf = <Table extends FieldTable>(table: Table) =>
+  listOf(
+    recordOf({ id: must(isDocumentId, NO_RECORDS), version: must(isCount, NO_RECORDS), ...table }, NO_RECORDS),
+    UNAVAILABLE,
   );
-  return (answer: unknown) => must(isList, UNAVAILABLE)(answer).map(row);
-};
 const name = must(isFilledText, NO_RECORDS);
 const active = must(isBoolean, NO_RECORDS);
 const minor = must(isDigits, NO_AMOUNTS);
@@ -53,7 +51,6 @@ export const readMenu = rowsOf({
 export type MenuItem = ReturnType<typeof readMenu>[number];
 
 const dish = recordOf({ name, quantity: name, preparation_note: text }, NO_RECORDS);
-const dishes = (answer: unknown) => must(isList, NO_RECORDS)(answer).map(dish);
 
 /** Copies that a device kept from an earlier release lack the dishes, and what became of the sale. */
 export const readOrders = rowsOf({
@@ -62,7 +59,7 @@ export const readOrders = rowsOf({
   billing_status: text,
   table_name: text,
   created_at: text,
-  terms: optional(dishes),
+  terms: optional(listOf(dish, NO_RECORDS)),
 });
 export type OrderRow = ReturnType<typeof readOrders>[number];
 
@@ -102,11 +99,11 @@ export const readOrder = recordOf(
     table: optional(recordOf({ name: must(isText, NO_TERMS) }, NO_TERMS)),
     currency,
     net_minor: minor,
-    terms: (answer) => must(isList, NO_TERMS)(answer).map(term),
+    terms: listOf(term, NO_TERMS),
     /** What the same guests have ordered besides, and not paid yet. */
-    also_open: (answer) => must(isList, NO_TERMS)(answer ?? []).map(must(isText, NO_TERMS)),
+    also_open: (answer) => listOf(must(isText, NO_TERMS), NO_TERMS)(answer ?? []),
     /** The same orders, for whoever wants to see them. */
-    rounds: (answer) => must(isList, NO_TERMS)(answer ?? []).map(round),
+    rounds: (answer) => listOf(round, NO_TERMS)(answer ?? []),
     settlement: optional(settlement),
   },
   NO_TERMS,
