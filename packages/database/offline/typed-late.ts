@@ -15,7 +15,7 @@ export const mayBeDelivery = (found: bigint, came: bigint): boolean => 2n * magn
 
 export const FOUND_MORE = 'A stock count has found more of these goods than the books had. Say when they came.';
 
-/** The movements of a stock count. What was found or broke otherwise is an adjustment. */
+/** The movements of a stock count, and of what corrected it. What was found or broke otherwise is an adjustment. */
 export const COUNTED = 'count';
 
 /** A product with the stock that there will be, if it was there when somebody counted, and otherwise. */
@@ -41,14 +41,14 @@ export function quantityOfEach(lines: readonly Line[]): ReadonlyMap<string, bigi
 export function foundBefore(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
   return [...quantityOfEach(lines)].flatMap(([productId, came]) => {
     const known = db.get(
-      `SELECT (SELECT name FROM products WHERE id = ?1) AS name, SUM(qty_delta_scaled) AS found, MAX(movement_type = ?2) AS is_counted
-       FROM stock_movements WHERE product_id = ?1 AND source_type = 'stock_adjustment' AND warehouse_id = ?3
-         AND movement_date >= ?4 AND sync_state <> 'deleted'`,
+      `SELECT (SELECT name FROM products WHERE id = ?1) AS name, SUM(qty_delta_scaled) AS found
+       FROM stock_movements WHERE product_id = ?1 AND warehouse_id = ?3 AND movement_date >= ?4 AND sync_state <> 'deleted'
+         AND source_id IN (SELECT source_id FROM stock_movements WHERE product_id = ?1 AND movement_type = ?2)`,
       [productId, COUNTED, warehouseId, countsSince(day)],
     );
     const found = BigInt(Number(known?.found ?? 0));
-    if (known?.is_counted !== 1 || found <= 0n || !mayBeDelivery(found, came)) return [];
+    if (found <= 0n || !mayBeDelivery(found, came)) return [];
     const onHand = localStockOnHandScaled(db, productId, warehouseId);
-    return [{ name: String(known.name), kept: quantityText(onHand), otherwise: quantityText(onHand + came) }];
+    return [{ name: String(known?.name), kept: quantityText(onHand), otherwise: quantityText(onHand + came) }];
   });
 }

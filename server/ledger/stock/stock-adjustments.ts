@@ -68,6 +68,7 @@ interface Content {
   readonly warehouse_id: string;
   readonly reason: string | null;
   readonly is_opening?: boolean;
+  /** A count, or what corrects one: devices add up what was found. */
   readonly is_count?: boolean;
   readonly items: readonly {
     readonly product_id: string;
@@ -167,7 +168,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       warehouse_id: placeId,
       reason,
       ...(isOpening && { is_opening: true }),
-      ...(isCount && { is_count: true }),
+      ...((isCount || countId) && { is_count: true }),
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { insert } from '../../../packages/database/insert.ts';
+import { COUNTED, foundBefore } from '../../../packages/database/offline/typed-late.ts';
+import { idOf, openBook, openShop, SHOP } from '../book.ts';
+
+const DAY = '2026-03-10';
+
+/** What moved by adjustments, before somebody types a bill for 8 bags. */
+test.for<[what: string, isAsked: boolean, moved: [source: string, type: string, bags: number, day?: string][]]>([
+  ['a count that found them', true, [['count', COUNTED, 8]]],
+  [
+    'two counts that found some each',
+    true,
+    [
+      ['count', COUNTED, 3, '2026-03-08'],
+      ['next', COUNTED, 2],
+    ],
+  ],
+  ['one that turned up', false, [['count', COUNTED, 1]]],
+  ['a count of long ago', false, [['count', COUNTED, 8, '2026-03-01']]],
+  [
+    'a count that was taken back',
+    false,
+    [
+      ['count', COUNTED, 8],
+      ['count', 'reversal', -8],
+    ],
+  ],
+  [
+    'a bill that has explained the count already',
+    false,
+    [
+      ['count', COUNTED, 8],
+      ['bill', COUNTED, -8],
+    ],
+  ],
+  [
+    'what was found otherwise',
+    false,
+    [
+      ['found', 'adjustment', 8],
+      ['count', COUNTED, -1],
+    ],
+  ],
+])('a device asks of a bill when its goods came after %s: %s', ([, isAsked, moved]) => {
+  const db = openBook().raw();
+  openShop(db);
+  const shelf = {
+    tenant_id: SHOP,
+    product_id: idOf('rice'),
+    warehouse_id: idOf('store'),
+    source_type: 'stock_adjustment',
+    currency: 'PKR',
+  };
+  for (const [at, [source_id, movement_type, bags, movement_date = DAY]] of moved.entries()) {
+    const qty_delta_scaled = bags * 10_000;
+    insert(db, 'stock_movements', { id: `${at}`, ...shelf, source_id, movement_type, movement_date, qty_delta_scaled });
+  }
+  // The same goods may stand on two lines.
+  const lines = [6, 2].map((qty) => ({ productId: idOf('rice'), qty }));
+  const there = moved.reduce((sum, [, , bags]) => sum + bags, 0);
+  const found = { name: 'Rice 5 kg', kept: String(there), otherwise: String(there + 8) };
+  expect(foundBefore(db, DAY, idOf('store'), lines)).toEqual(isAsked ? [found] : []);
+});
