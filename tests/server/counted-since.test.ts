@@ -339,23 +339,26 @@ test('a bill that is typed only after its goods were counted brings them once, w
   }
 });
 
-test('whoever says that goods were there before the stock was counted is believed, though each count had found only some', async ({
+test('what several counts had found is asked of together, and whoever says so without being asked is believed', async ({
   server,
 }) => {
   const owner = await server.signUp();
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
   const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
   const { id: product_id } = await owner.post('/products', rice);
-  for (const counted_qty of ['23', '26']) {
-    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
-  }
-  // A device adds up what it knows of the counts, and asks by itself.
-  await owner.post('/purchases', {
-    supplier_id,
-    items: [{ product_id, qty: '8', unit_cost: '10' }],
-    keeps_count: true,
-  });
+  const buy = (keeps_count: boolean | null) =>
+    owner.post('/purchases', { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }], keeps_count });
+  const count = (counted_qty: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
+  await count('23');
+  await count('26');
+  expect(await countedBefore(buy(null))).toMatchObject([{ kept: '26', otherwise: '34' }]);
+  await buy(true);
   expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '26', value: '260.00' }]);
+  // A device that hasn't heard of that bill asks by itself.
+  await count('27');
+  await buy(true);
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '27', value: '270.00' }]);
 });
 
 test('what broke before the stock was counted is lost once, though somebody types it later', async ({ server }) => {

@@ -54,6 +54,8 @@ const MOVED_LATE = `
 /** A part of what was moved wrongly, or isn't entered yet, which a count has put right. */
 interface PutRight extends Miscounted {
   readonly moved: bigint;
+  /** What neither this count nor those before it have put right. */
+  readonly left: bigint;
 }
 
 /** The counts since that had put right what was moved, each as far as it did. */
@@ -89,7 +91,7 @@ function miscountedBy(
     if (wrong * changed <= 0n) return [];
     const qty = magnitude(wrong) < magnitude(changed) ? wrong : changed;
     left.set(JSON.stringify(of), wrong - qty);
-    return [{ countId: String(count_id), date: String(date), ...of, moved, qty }];
+    return [{ countId: String(count_id), date: String(date), ...of, moved, qty, left: wrong - qty }];
   });
 }
 
@@ -154,10 +156,10 @@ export function askOfCount(call: LedgerCall, all: readonly PutRight[], sentence:
 }
 
 /**
- * When a count first, since a day, had seen what moved, though the books hadn't: a device stamp. Where nobody has said that one had,
- * it must have seen at least half.
+ * When counts since a day had seen what moved, though the books hadn't: a device stamp. Where nobody has said that they had, it must
+ * be at least half.
  */
-export function countedFirst(
+export function countedWhen(
   call: LedgerCall,
   placeId: string,
   goods: ReadonlyMap<string, bigint>,
@@ -165,7 +167,7 @@ export function countedFirst(
 ): string | undefined {
   const late = Array.from(goods, ([productId, qty]) => ({ placeId, productId, moved: Number(qty) }));
   const all = miscountedBy(call, '', MOVED_LATE, [since, JSON.stringify(late)]);
-  const count = all.find(({ moved, qty }) => mayBeDelivery(qty, moved)) ?? (isSaid ? all[0] : undefined);
+  const count = all.find(({ moved, left }) => mayBeDelivery(moved - left, moved)) ?? (isSaid ? all[0] : undefined);
   return count && readDetails<{ counted_at: string }>(call, count.countId).counted_at;
 }
 

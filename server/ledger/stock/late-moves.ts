@@ -12,7 +12,7 @@ import {
   asCounted,
   askOfCount,
   correctCounts,
-  countedFirst,
+  countedWhen,
   type Miscounted,
   openedWrongly,
   TAKEN_BACK,
@@ -58,7 +58,7 @@ interface Late {
 }
 
 /**
- * No date proves that something moved before the stock was counted. So the person who enters it is asked, but only where a count since
+ * No date proves that something moved before the stock was counted. So the person who enters it is asked, but only where counts since
  * had really found more than the books had, or missed some: at least half of what is entered.
  */
 function lateOf(
@@ -71,13 +71,13 @@ function lateOf(
   if (keeps || keeps === null) {
     const since = countsSince(day ?? call.today);
     const goods = quantityOfEach(items ?? []);
-    const at = countedFirst(call, placeId ?? mainPlace(call), goods, { since, isSaid: keeps === true });
+    const at = countedWhen(call, placeId ?? mainPlace(call), goods, { since, isSaid: keeps === true });
     // What waited on a device since before the count, the count had seen anyway.
     const seen = at && !(entered && at > entered) ? missedBy(call, { ...moved, day: since }, at) : [];
     if (at && seen.length > 0) {
       if (keeps) return { at, seen };
       const came = seen.every(({ qty }) => qty < 0n);
-      const all = seen.map((one) => ({ ...one, moved: one.qty }));
+      const all = seen.map((one) => ({ ...one, moved: one.qty, left: 0n }));
       askOfCount(call, all, came ? FOUND_MORE : FOUND_OTHERWISE, { asks: came ? 'came' : 'happened' });
     }
   }
