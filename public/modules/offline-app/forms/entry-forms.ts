@@ -115,7 +115,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   function enterFields(): void {
     // It may have been scrolled with the last form. Any sooner the browser would lay the new one out twice.
     body?.closest('.sheet')?.scrollTo(0, 0);
-    if (!body?.contains(document.activeElement)) $('input, select, textarea', body ?? undefined)?.focus();
+    if (!body || body.contains(document.activeElement)) return;
+    ($('[autofocus]', body) ?? $('input, select, textarea', body))?.focus();
   }
 
   const isShown = () => $('#formSheet')?.classList.contains('on') === true;

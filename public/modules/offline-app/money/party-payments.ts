@@ -1,4 +1,3 @@
-import { personsPlace } from '../../../core/persons-place.ts';
 import { fieldForm, fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Shell } from '../context.ts';
@@ -53,10 +52,9 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       shell.closeSheets();
       shell.openForm(form, undefined, () => {
         write('party', party, 'change');
-        const place = personsPlace();
         if (amount) write('amount', amount, 'input');
         // Who it is stands there already.
-        else if (party) shell.platform.timers.nextFrame(() => place.leadTo(shell.$(`#${fieldId('amount')}`)));
+        else if (party) shell.$(`#${fieldId('amount')}`)?.setAttribute('autofocus', '');
       });
     },
   };
