@@ -132,23 +132,21 @@ interface OpenCopy {
 
 /** A device waits so long for a copy that is being made: change by change, the book would take a slow line longer. */
 const LONGEST_WAIT_MS = 60_000;
-/** Within this time a thread has begun with it. */
-const BEGINS_WITHIN_MS = 2_000;
 
-/** As `openCopy`, also one that is still to be made, where the feed is long. */
+/** As `openCopy`, also one that is being made, where the feed is long. */
 export async function awaitCopy({ businesses, tenant }: Pick<Call, 'businesses' | 'tenant'>) {
-  const path = businesses.copyOf(tenant.id);
-  const began = performance.now();
-  for (let lastSeen = began; ; await setTimeout(250)) {
-    const { book } = businesses.openBusiness(tenant.id);
-    const copy = await openCopy({ book }, path);
-    const { length } =
-      book.get('SELECT (SELECT MAX(seq) FROM server_feed) - (SELECT MIN(seq) FROM server_feed) AS length') ?? {};
-    if (copy || Number(length) < COPY_AFTER) return copy;
-    const now = performance.now();
-    if (existsSync(workplaceOf(path))) lastSeen = now;
-    if (now - lastSeen > BEGINS_WITHIN_MS || now - began > LONGEST_WAIT_MS) return undefined;
+  const look = () => openCopy(businesses.openBusiness(tenant.id), businesses.copyOf(tenant.id));
+  const { length } =
+    tenant.book.get('SELECT (SELECT MAX(seq) FROM server_feed) - (SELECT MIN(seq) FROM server_feed) AS length') ?? {};
+  const until = performance.now() + LONGEST_WAIT_MS;
+  let copy = await look();
+  if (Number(length) < COPY_AFTER) return copy;
+  while (!copy && businesses.works.has(`copy ${tenant.id}`) && performance.now() < until) {
+    await setTimeout(250);
+    copy = await look();
   }
+  // It may have been done between the two questions.
+  return copy ?? look();
 }
 
 /** The copy that lies there, if the book has gone on from it: no reset, no restore, no release with other tables since. */
