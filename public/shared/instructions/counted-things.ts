@@ -13,9 +13,7 @@ export function countsThings(text: string, amount: string, currency: string): bo
   const at = words.findIndex((word) => word.replaceAll(',', '') === amount);
   const [before = '', next = ''] = [words[at - 1], words[at + 1]];
   const money = new RegExp(String.raw`^(?:${ownWords(currency)}|rs|rupay)\.?$`);
-  // "3 pao" is "0.75 kg" by now.
-  if (at < 0) return !text.includes(amount) && new RegExp(`\\d (?:${UNIT_WORDS})(?: |$)`).test(text);
-  if (money.test(before) || money.test(next)) return false;
+  if (at < 0 || money.test(before) || money.test(next)) return false;
   const value = Number(amount);
   if (YEAR.test(amount) && YEARLY.test(before)) return true;
   if (MEASURE.test(next) || /^(?:no|number|#)\.?$/.test(before)) return true;

@@ -221,7 +221,7 @@ const KILOS_AND_GRAMS = new RegExp(
 /** A quarter of a kilo: "pao", "teen pao" */
 const PAO = /(?<=^|\s)(?:(\S+) )?(?:pao|pau|پاؤ)(?: (?:bhar|بھر))?(?=$|[\s,])/g;
 
-const inKilos = (text: string): string =>
+export const inKilos = (text: string): string =>
   text
     .replace(KILOS_AND_GRAMS, (_, kilos: string, grams: string) => `${Number(kilos) + Number(grams) / 1000} kg`)
     .replace(PAO, (_, before = '') => {

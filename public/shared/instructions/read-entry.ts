@@ -7,7 +7,7 @@ import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from '.
 import { takenBy } from './bank-charge.ts';
 import { countsThings, withoutSpan } from './counted-things.ts';
 import { namesOtherCurrency } from './currency-words.ts';
-import { folded } from './grammar-words.ts';
+import { folded, inKilos } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
 import {
   ASK_DIRECTION,
@@ -37,7 +37,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   const chart = (accounts ?? []).filter(({ c, n }) => c && n);
   const { text, isOther } = withoutDay(plainSentence(sentence));
   const heard = spokenNumbers(text);
-  const spoken = { ...heard, text: withoutSpan(heard.text) };
+  const spoken = { ...heard, text: withoutSpan(inKilos(heard.text)) };
   const working = fromUrdu(withFares(activeVoice(spoken.text)), chart)
     .replace(/\s+/g, ' ')
     .trim();
