@@ -10,8 +10,7 @@ import { publish } from '../shared/publish.ts';
 import { messageOf } from '../shared/reason-of.ts';
 import { ownedKeys } from '../shared/storage-keys.ts';
 import type { TenantIdentity } from '../shared/tenant-identity.ts';
-import type { ConnectionInfo } from './api/network-manager.ts';
-import { worksOffline } from './api/network-manager.ts';
+import { type ConnectionInfo, worksOffline } from './api/network-manager.ts';
 import { loadOutOfSight } from './offline/offline-download-screen.ts';
 
 /** What was taken along for one person in one business. */

@@ -91,6 +91,14 @@ const TOLD_AS_THEY_ARE: ReadonlySet<unknown> = new Set([
 const POSTED: ReadonlySet<unknown> = new Set(['sent', 'received', 'partial', 'paid']);
 const UK_COMPANY = '/compliance/uk-company';
 
+/**
+ * Tells the server how long ago something was entered, for somebody may have counted the stock since. A device whose clock is wrong
+ * still knows that.
+ */
+export const waitedSince = (entered: string, now: number) => ({
+  'X-Waited-Ms': String(Math.max(0, now - Date.parse(entered))),
+});
+
 export function createSubmissionRecovery(platform: Platform): SubmissionRecovery {
   const { clock, locks, page, random } = platform;
   const intents = createSubmissionIntents(platform);
@@ -132,10 +140,8 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
         await forget();
         return earlier.answer;
       }
-      // Somebody may have counted the stock since it was entered.
-      const waited = { 'X-Waited-Ms': String(Math.max(0, clock.now() - Date.parse(created))) };
-      const sent = existing ? { ...value, headers: { ...value.headers, ...waited } } : value;
-      const answer = provenAnswer(await run(sent), value);
+      const headers = { ...value.headers, ...(existing && waitedSince(created, clock.now())) };
+      const answer = provenAnswer(await run({ ...value, headers }), value);
       session.verify();
       if (path === UK_COMPANY) {
         first = false;

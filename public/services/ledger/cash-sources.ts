@@ -1,6 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
-import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { wayOrCash } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { type WayToPay, wayOrCash } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 

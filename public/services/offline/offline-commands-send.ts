@@ -4,7 +4,7 @@ import type { HttpClient } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer, patchOnceToServer, postOnceToServer, putOnceToServer } from '../api.ts';
 import type { OfflineCommand } from '../offline-commands.ts';
-import { wasRefused } from '../submission-recovery.ts';
+import { waitedSince, wasRefused } from '../submission-recovery.ts';
 import { idInPath } from './offline-commands-routes.ts';
 import { MOST_FAILURES, sendFailure } from './send-failure.ts';
 
@@ -27,9 +27,8 @@ export async function sendCommand(command: OfflineCommand, now: () => string): P
   const send = SEND[method];
   if (!send) return { state: 'review', error: 'This change cannot be sent.', attempts: attempts + 1 };
   try {
-    // Somebody may have counted the stock since it was entered. A device whose clock is wrong still knows how long ago that was.
-    const waited = Math.max(0, Date.parse(now()) - Date.parse(command.created_at));
-    const answer = await send(path, body, key, { ...BACKGROUND, headers: { 'X-Waited-Ms': String(waited) } });
+    const headers = waitedSince(command.created_at, Date.parse(now()));
+    const answer = await send(path, body, key, { ...BACKGROUND, headers });
     const result = confirmed(command, answer, now());
     if (result) return { state: 'done', error: null, result, attempts: attempts + 1, sent: true };
     const error = `The server did not confirm this ${kind}. Check its list before retrying.`;

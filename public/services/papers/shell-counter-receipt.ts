@@ -2,7 +2,6 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
-import { receivedOf } from './receipt-share.ts';
 import { taxInPrices, taxLabel } from './tax-in-prices.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 
@@ -89,14 +88,13 @@ export function counterReceiptDocument(
     minor(sub),
     minor(tax),
   );
-  const { paid: given } = receivedOf({ paid_exact: majorOf(cash ? totalMinor : 0n), change: majorOf(change) });
   const taxName = say(taxLabel(receipt.taxPercent)).replace(/:$/, '');
   const totals: [string, string][] = [
     [words.subtotal, sub],
     ['Discount', disc],
     [taxName, tax],
     ['Total', total],
-    [say(['Paid ({method})', { method: say(payName) }]), given],
+    [say(['Paid ({method})', { method: say(payName) }]), majorOf(cash ? totalMinor + change : 0n)],
     ['Change due', majorOf(change)],
   ];
   const ifAny = ['Discount', taxName, 'Change due'];

@@ -1,5 +1,4 @@
-import type { ImportFile, ImportGround, ImportKind } from './kind.ts';
-import { readAmount, refuseCell, refuseRow } from './kind.ts';
+import { type ImportFile, type ImportGround, type ImportKind, readAmount, refuseCell, refuseRow } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
 
 /** Each row is an entry of two lines. Rows of one reference aren't joined: a wrong guess would unbalance the books. */
