@@ -86,7 +86,5 @@ export default defineRoutes(
     listPapers(call, call.params.id, pageOf(call.query)),
   ),
   get('/consolidation/groups/:id/papers/:paper', (call) => readPaper(call, call.params.id, call.params.paper)),
-  post('/consolidation/groups/:id/papers', { ownWrites: true, body: paper }, (call) =>
-    savePaper(call, call.params.id, call.body),
-  ),
+  post('/consolidation/groups/:id/papers', { body: paper }, (call) => savePaper(call, call.params.id, call.body)),
 );

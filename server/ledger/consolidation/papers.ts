@@ -31,7 +31,7 @@ export interface NewPaper extends PaperTerms {
   readonly reason: string;
 }
 
-/** Reads every book of the group, beside whoever posts to them, and adds them up. */
+/** Reads every book of the group, and adds them up. */
 export function consolidate(
   call: Call,
   group: ConsolidationGroup,
@@ -57,34 +57,27 @@ export function consolidate(
 /** Keeps the figures as somebody has reviewed them. When a book has changed since, they are reviewed anew. */
 export function savePaper(call: Call, groupId: string, paper: NewPaper) {
   const { id, expected_source_digest, expected_report_digest, ...terms } = paper;
-  const group = readGroup(call, groupId);
-  const isKnown = findPaper(call, groupId, id) !== undefined;
-  const report = isKnown ? undefined : consolidate(call, group, terms);
-  return call.write(() => {
-    if (!askedBefore(call, id, { ...paper, group_id: groupId }) && report) {
-      if (report.source_digest !== expected_source_digest || report.report_digest !== expected_report_digest) {
-        refuse(
-          409,
-          'CONSOLIDATION_CHANGED',
-          'The books of this group have changed since the preview. Preview it again.',
-        );
-      }
-      insert(call.book, 'server_consolidation_papers', {
-        id,
-        group_id: groupId,
-        from_date: terms.from,
-        to_date: terms.to,
-        reason: terms.reason,
-        eliminations: JSON.stringify(terms.eliminations),
-        report: JSON.stringify(report),
-        created_by: call.session.personId,
-        created_at: call.now.toISOString(),
-      });
-      const reference = `${group.title} ${dayText(terms.from)} – ${dayText(terms.to)}`;
-      recordChange(call, { entity: 'consolidation_paper', id, action: 'create', reference });
+  if (!askedBefore(call, id, { ...paper, group_id: groupId })) {
+    const group = readGroup(call, groupId);
+    const report = consolidate(call, group, terms);
+    if (report.source_digest !== expected_source_digest || report.report_digest !== expected_report_digest) {
+      refuse(409, 'CONSOLIDATION_CHANGED', 'The books of this group have changed since the preview. Preview it again.');
     }
-    return readPaper(call, groupId, id).paper;
-  });
+    insert(call.book, 'server_consolidation_papers', {
+      id,
+      group_id: groupId,
+      from_date: terms.from,
+      to_date: terms.to,
+      reason: terms.reason,
+      eliminations: JSON.stringify(terms.eliminations),
+      report: JSON.stringify(report),
+      created_by: call.session.personId,
+      created_at: call.now.toISOString(),
+    });
+    const reference = `${group.title} ${dayText(terms.from)} – ${dayText(terms.to)}`;
+    recordChange(call, { entity: 'consolidation_paper', id, action: 'create', reference });
+  }
+  return readPaper(call, groupId, id).paper;
 }
 
 export function listPapers(call: Call, groupId: string, { limit, offset }: { limit: number; offset: number }) {
