@@ -1,9 +1,8 @@
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import { Refusal } from '../../http/refusal.ts';
 
 /** How many movements something may go through while the shop waits for it. */
 const MOST = 1500;
-const TOO_LONG = 'TAKES_TOO_LONG';
+const TOO_LONG = new Error('Too many movements to go through at once');
 
 /** The books with such work under way, and how many movements it may still go through. */
 const left = new WeakMap<SqliteLike, number>();
@@ -12,8 +11,7 @@ const left = new WeakMap<SqliteLike, number>();
 export function needPatience(book: SqliteLike, movements: number): void {
   const rest = left.get(book);
   if (rest === undefined) return;
-  // Nobody sees this message.
-  if (movements > rest) throw new Refusal(503, TOO_LONG, '');
+  if (movements > rest) throw TOO_LONG;
   left.set(book, rest - movements);
 }
 
@@ -25,7 +23,7 @@ export function ifSoon(book: SqliteLike, work: () => void): boolean {
     work();
     return true;
   } catch (error) {
-    if (error instanceof Refusal && error.code === TOO_LONG) return false;
+    if (error === TOO_LONG) return false;
     throw error;
   } finally {
     if (!isWaitedFor) left.delete(book);
