@@ -198,20 +198,11 @@ export function asCounted<T>(
   work: () => T,
   lateId?: string,
 ): T {
+  const correct = (some: readonly Miscounted[]) => correctCounts(call, why, some, lateId);
   // Goods that a count had missed lie there before they can go.
-  correctCounts(
-    call,
-    why,
-    all.filter(({ qty }) => qty > 0n),
-    lateId,
-  );
+  correct(all.filter(({ qty }) => qty > 0n));
   const answer = work();
-  correctCounts(
-    call,
-    why,
-    all.filter(({ qty }) => qty < 0n),
-    lateId,
-  );
+  correct(all.filter(({ qty }) => qty < 0n));
   return answer;
 }
 
