@@ -116,10 +116,8 @@ const table = recordTable<Adjustment>('Adjustments', [
   { title: 'Status', cell: ({ status }) => statusBadge(status) },
   {
     title: 'Actions',
-    cell: ({ status }) => {
-      const posts = '/stock-adjustments/:id/reverse';
-      return status === 'void' ? '' : rowActions(rowAction('reverse', 'Reverse', { posts }));
-    },
+    cell: ({ status }) =>
+      status === 'void' ? '' : rowActions(rowAction('reverse', 'Reverse', { posts: '/stock-adjustments/:id/reverse' })),
   },
 ]);
 

@@ -1,3 +1,4 @@
+import { wordOptions } from '../../components/filters.ts';
 import { momentOf } from '../../components/operations/instant.ts';
 import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
@@ -155,11 +156,8 @@ function field(label: Phrase, place: string, value: string, rules: FieldRules): 
   const { choices, most = 2000, isTyped, isFixed, isGiven } = rules;
   if (isFixed) return html`<p>${inMarkup(label)} <bdi data-no-i18n>${value}</bdi></p>`;
   if (choices) {
-    const offered = Object.entries({ ...(!(isGiven && value) && { '': 'Choose…' }), ...choices }).map(
-      ([id, name]) =>
-        html`<option value="${id}" data-i18n="${name}" ${safeHtml(id === value ? 'selected' : '')}>${say(name)}</option>`,
-    );
-    return html`<label class="f">${inMarkup(label)}<select data-term="${place}">${safeHtml(offered.join(''))}</select></label>`;
+    const offered = Object.entries({ ...(!(isGiven && value) && { '': 'Choose…' }), ...choices });
+    return html`<label class="f">${inMarkup(label)}<select data-term="${place}">${wordOptions(offered, value)}</select></label>`;
   }
   const clock = place.endsWith('starts_at') ? clockOf(value) : undefined;
   if (clock !== undefined) {

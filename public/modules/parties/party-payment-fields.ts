@@ -1,5 +1,6 @@
 import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Choice, recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { refuse } from '../../services/answers/answer-reading.ts';
@@ -75,17 +76,13 @@ export function paymentFields({
   choice: string;
 }): string {
   const treatment = draft.accounting_treatment ?? (draft.party_id ? 'party_control' : '');
-  const treatments = TREATMENTS.map(
-    ([value, text]) =>
-      html`<option value="${value}" data-i18n="${text}" ${safeHtml(value === treatment ? 'selected' : '')}>${say(text)}</option>`,
-  );
   const source = sources.find(({ id }) => id === draft.cash_account_id);
   const allocations = [
     { id: SEVERAL, name: say('Several documents — exact amounts') },
     ...documents.map((document) => ({ id: document.id, name: optionOf(document)[1] })),
   ];
   return html`<label class="f">${inMarkup('Treatment')}
-      <select name="accounting_treatment" required>${safeHtml(treatments.join(''))}</select></label>
+      <select name="accounting_treatment" required>${wordOptions(TREATMENTS, treatment)}</select></label>
     <div class="fields">
       <label class="f">${inMarkup('Payment date')}
         <input type="date" name="payment_date" required value="${draft.date ?? fiscalToday()}"></label>

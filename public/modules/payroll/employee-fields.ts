@@ -1,3 +1,4 @@
+import { wordOptions } from '../../components/filters.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
@@ -53,16 +54,11 @@ export const choiceField = (
   name: string,
   label: string,
   options: readonly (readonly [value: string, text: string])[],
-  chosen?: unknown,
-) => {
-  const markup = options.map(
-    ([value, text]) =>
-      html`<option value="${value}" ${safeHtml(value === chosen ? 'selected' : '')} data-i18n="${text}">${text}</option>`,
+  chosen: unknown = '',
+) =>
+  safeHtml(
+    html`<label class="f">${inMarkup(label)}<select name="${name}">${wordOptions(options, String(chosen))}</select></label>`,
   );
-  return safeHtml(
-    html`<label class="f">${inMarkup(label)}<select name="${name}">${safeHtml(markup.join(''))}</select></label>`,
-  );
-};
 
 /** Who has left comes last: their last days may still have to be recorded. */
 export const employeeField = (employees: readonly Employee[], chosen?: unknown) => {

@@ -1,5 +1,4 @@
 import { WAY_CHOICES } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { wordOptions } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -10,6 +9,7 @@ import { amountMinor, summaryCurrency } from '../../services/financial-summary.t
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { choiceField, dayField } from './employee-fields.ts';
 import { offerFurther, paidFrom } from './paid-from.ts';
 import { majorText, money, OFFLINE, type RunRow, remaining, runPath } from './run-rows.ts';
 
@@ -47,9 +47,7 @@ export function openSalaryPayment(
       ${safeHtml(run.batch_status === 'submitted' ? html`<p class="note" role="alert">${inMarkup(AT_THE_BANK)}</p>` : '')}`,
     fields: html`<div class="grid2">
       <label class="f">${inMarkup('Amount paid')}<input name="amount" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${amount}"></label>
-      <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${date}"></label>
-      <label class="f">${inMarkup('Paid from')}<select name="from_account">${wordOptions(WAY_CHOICES, String(source))}</select></label>
-    </div>`,
+      ${dayField('payment_date', 'Payment date', date, true)}${choiceField('from_account', 'Paid from', WAY_CHOICES, source)}</div>`,
     texts: {
       send: 'Record payment',
       retry: 'Retry same payment',

@@ -1,4 +1,5 @@
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import { wordOptions } from '../../components/filters.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Dialog, Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
@@ -309,9 +310,6 @@ function fieldsMarkup(parties: readonly Choice[], refund: string, given?: Return
   const { type = 'customer', source_id: id, source_reference: number, date = fiscalToday() } = given ?? {};
   const kind = (value: Kind, label: string) =>
     html`<label class="check" data-posts="${KINDS[value].path}"><input type="radio" name="type" value="${value}" ${safeHtml(value === type ? 'checked' : '')}>${inMarkup(label)}</label>`;
-  const reasons = REASONS.map(
-    (reason) => html`<option value="${reason}" data-i18n="${reason}">${say(reason)}</option>`,
-  );
   const asked = safeHtml(isOfOne ? 'hidden' : '');
   return html`${safeHtml(isOfOne ? html`<p>${inMarkup('From document')} <b data-no-i18n><bdi>${number}</bdi></b></p>` : '')}
     <div class="toolbar" role="radiogroup" aria-label="Kind" ${asked}>
@@ -329,7 +327,7 @@ function fieldsMarkup(parties: readonly Choice[], refund: string, given?: Return
     <div class="grid2">
       <label class="f">${inMarkup('Return date')}<input type="date" name="return_date" required value="${date}"></label>
       <label class="f">${inMarkup('Reason')}<select name="reason" ${safeHtml(type === 'customer' ? 'required' : '')}>
-        <option value="" data-i18n="Select…">${say('Select…')}</option>${safeHtml(reasons.join(''))}
+        <option value="" data-i18n="Select…">${say('Select…')}</option>${wordOptions(REASONS)}
       </select></label>
     </div>
     ${safeHtml(sellableMarkup())}

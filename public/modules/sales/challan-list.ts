@@ -35,13 +35,11 @@ const table = recordTable<Challan>('Delivery Challans', [
   { title: 'Status', cell: challanBadge },
   {
     title: 'Actions',
-    cell: ({ status }) => {
-      const terms = { posts: '/delivery-challans/:id/reverse' } as const;
-      return rowActions(
+    cell: ({ status }) =>
+      rowActions(
         rowAction('view', 'View & Print'),
-        status === 'posted' ? rowAction('reverse', 'Reverse', terms) : '',
-      );
-    },
+        status === 'posted' ? rowAction('reverse', 'Reverse', { posts: '/delivery-challans/:id/reverse' }) : '',
+      ),
   },
 ]);
 

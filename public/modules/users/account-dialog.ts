@@ -1,3 +1,4 @@
+import { wordOptions } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup } from '../../core/phrases.ts';
@@ -43,7 +44,7 @@ function bodyOf(typed: FormData, account: StaffAccount | undefined): object {
 
 const fieldsFor = (account: StaffAccount | undefined) =>
   html`${safeHtml(account ? knownPerson(account) : newPerson)}
-    <label class="f"><span>Role &amp; Permissions</span><select name="role">${safeHtml(choicesFor(account))}</select>${safeHtml(roleHint())}</label>
+    <label class="f"><span>Role &amp; Permissions</span><select name="role">${wordOptions(ROLE_CHOICES, account?.role)}</select>${safeHtml(roleHint())}</label>
     ${safeHtml(account ? activeSwitch(account) : '')}`;
 
 /** The names of the roles come from shops and workshops. */
@@ -66,13 +67,7 @@ const newPerson =
 const knownPerson = ({ username }: StaffAccount) =>
   usernameField(html`readonly value="${username}"`) + passwordField('New Password (leave blank to keep existing)', '');
 
-const choicesFor = (account: StaffAccount | undefined) =>
-  [...STAFF_ROLES]
-    .map(([value, { choice }]) => {
-      const chosen = safeHtml(value === account?.role ? 'selected' : '');
-      return html`<option value="${value}" data-i18n="${choice}" ${chosen}>${choice}</option>`;
-    })
-    .join('');
+const ROLE_CHOICES = [...STAFF_ROLES].map(([value, { choice }]) => [value, choice] as const);
 
 const activeSwitch = ({ isActive, role }: StaffAccount) =>
   html`<label class="check"><input type="checkbox" role="switch" name="active" ${safeHtml(isActive ? 'checked' : '')}><span>Account Status (Active)</span></label>

@@ -163,9 +163,10 @@ function moveOrder({ page, order, saved }: OrderChange, status: WorkOrderStatus)
 async function billOrder({ page, order, saved }: OrderChange): Promise<void> {
   const { id, title, version, asset, currency, net_minor: net, terms } = order;
   const dialog = page.dialog();
+  const hasParts = terms.parts.length > 0;
   const [tax, locations] = await Promise.all([
     readWorkshopTax(dialog, terms, fiscalToday()),
-    terms.parts.length > 0 ? dialog.get('/locations') : undefined,
+    hasParts ? dialog.get('/locations') : undefined,
   ]);
   const bill = billFields({
     currency,
@@ -177,7 +178,6 @@ async function billOrder({ page, order, saved }: OrderChange): Promise<void> {
   const place = locations
     ? locationFieldRows('workshopLocation', say('Stock location'), locations, { name: 'warehouse_id' })
     : '';
-  const hasParts = terms.parts.length > 0;
   // Such as a repair under warranty.
   const free =
     BigInt(net) === 0n &&
