@@ -5,6 +5,7 @@ import { BEHIND, VERBS } from './grammar-words.ts';
 import { readLoan } from './loan-command.ts';
 import { readOwner } from './owner-command.ts';
 import { readPayroll } from './payroll-command.ts';
+import { PARTY_WORDS } from './person-movement.ts';
 import { readDelivery, readProduction } from './production-command.ts';
 import { type Answer, ASK_ONE, documentsIn, type Sentence } from './sentence.ts';
 import { readStaffExpense } from './staff-expense-command.ts';
@@ -60,7 +61,7 @@ function readJournal({ text }: Sentence): Answer {
 // Customers and suppliers
 
 /** "Naye customer ne 500 diye" tells of money. */
-const WHO = `(?<who>customer|client|gahak|buyer|supplier|vendor)(?! (?:${[...BEHIND.keys()].join('|')}) )`;
+const WHO = `(?<who>${PARTY_WORDS})(?! (?:${[...BEHIND.keys()].join('|')}) )`;
 const ORDER = '(?:add|create|make|register|open|save|new|nay[ai]|nai|banao)';
 const ARTICLE = '(?:(?:an?|the|please|ek|aik) )*';
 const DONE = '(?: (?:add|create|banao|bana do|karo|kar do|karein|karain|hain|(?<!\\d )(?:do|diye)))*';

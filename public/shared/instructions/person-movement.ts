@@ -211,8 +211,10 @@ export function personMovement(text: string): PersonMovement | null {
 
 /** "Ek customer" may be any of them. */
 export const isAnybody = (phrase: string): boolean => ANYBODY.test(phrase);
-const ANYBODY =
-  /^(?:(?:(?:an?|the|one|some|ek|aik|koi|kisi|do|new|nay[aei]|\d+|ایک|کوئی|کسی|نئے|نیا) )*(?:customers?|clients?|gaa?hak|buyers?|suppliers?|vendors?|aa?dmi|band[aey]+|person|man|گاہک|کسٹمر|سپلائر|آدمی)|some(?:body|one)|koi|kisi|کوئی|کسی)$/;
+export const PARTY_WORDS = 'customer|client|gaa?hak|buyer|supplier|vendor';
+const ANYBODY = new RegExp(
+  `^(?:(?:(?:an?|the|one|some|ek|aik|koi|kisi|do|new|nay[aei]|\\d+|ایک|کوئی|کسی|نئے|نیا) )*(?:(?:${PARTY_WORDS})s?|aa?dmi|band[aey]+|person|man|گاہک|کسٹمر|سپلائر|آدمی)|some(?:body|one)|koi|kisi|کوئی|کسی)$`,
+);
 
 export function personNamed(phrase: string): string | null {
   const person = phrase.trim().replace(TITLES, '').replace(ON_BEHALF, '').replace(/\s+/g, ' ').trim();

@@ -3,7 +3,7 @@ import { asGiven, type Clause, clauseOf, nameGiven, phrasesOf } from './clause.t
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { ASK_GOODS, GOODS, goodsIn } from './goods-lines.ts';
 import { VERBS, type Verb } from './grammar-words.ts';
-import { personNamed, walletIn } from './person-movement.ts';
+import { PARTY_WORDS, personNamed, walletIn } from './person-movement.ts';
 import { type Answer, ASK_ONE, type Sentence } from './sentence.ts';
 import { isCost } from './word-order.ts';
 import { alone, isKnownParty, UNIT_WORDS } from './words.ts';
@@ -176,7 +176,7 @@ const UNIT = new RegExp(`^(?:${UNIT_WORDS})(?: |$)`);
 
 /** Words for a customer or supplier whom nobody knows. */
 const WALK_IN = alone(
-  '(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers?)?(?: ko)?|(?:(?:to|for|from|an?|ek|aik|ایک) )+(?:customer|supplier)(?: ko| se|(?= (?:for|at|on|by|in|cash|\\d)|,|$))',
+  `(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers?)?(?: ko)?|(?:(?:to|for|from|an?|ek|aik|ایک) )+(?:${PARTY_WORDS})(?: ko| se|(?= (?:for|at|on|by|in|cash|\\d)|,|$))`,
 );
 
 // Discounts and taxes

@@ -127,6 +127,7 @@ create an invoice for Sana for website design 25,000 => invoice.create Sana [1 w
 sold 5 bags to a customer for 500 cash => sale.create 500 cash [5 bags @100]
 sold 5 bags sugar to customer cash => sale.create cash [5 bags sugar]
 ek customer ko 2 shirt 240 mein bechi cash => sale.create 240 cash [2 shirt @120]
+ek gahak ko 2 shirt 240 mein bechi cash => sale.create 240 cash [2 shirt @120]
 a customer returned 2 shirts => ?
 
 sold 2 shirts to Bilal for 240, received 140 cash and 100 by bank => sale.create Bilal 240 split 140cash+100bank [2 shirts @120]

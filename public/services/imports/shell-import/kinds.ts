@@ -30,12 +30,8 @@ export function rowsOfKind(name: string, rows: string[][]): string[][] {
   const { headings, columns = [], usual } = importKind(name) ?? {};
   const known = name === 'opening' ? OPENINGS : headings;
   // In a journal, "Total" may be a filling station.
-  if (!known) return likeTemplate(rows, asInTemplate(columns));
-  return likeTemplate(
-    rows.filter((row) => !isTotal(row)),
-    known,
-    usual,
-  );
+  const list = known ? rows.filter((row) => !isTotal(row)) : rows;
+  return likeTemplate(list, known ?? asInTemplate(columns), usual);
 }
 
 /** Every template. Opening balances have an import of their own. */
