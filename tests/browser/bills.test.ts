@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { businessDay, type Shop, test } from './harness.ts';
+import { businessDay, goOffline, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 import { openScreen } from './screen-kit.ts';
 
@@ -148,8 +148,7 @@ test('a bill that is written down without a connection becomes a draft once it i
   const { page, idOf } = await openBills(shop, { width: 360 });
   // Nobody has opened the form before.
   await expect.poll(() => page.evaluate(() => globalThis.ZarlenOfflineCopies?.recallCopy('/tax/rates'))).toBeTruthy();
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await page.getByRole('button', { name: 'Create Bill' }).click();
   const form = page.getByRole('dialog', { name: 'Create Bill' });
   await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Landlord' });

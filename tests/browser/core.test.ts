@@ -191,7 +191,6 @@ test('the theme changes at once and stays on the device', async ({ shop }) => {
 
 test('a counter ends at its value, and money never runs', async ({ shop }) => {
   const page = await openScreen(shop, '<p id="count"></p><p id="money"></p>');
-  await page.emulateMedia({ reducedMotion: 'no-preference' });
   const seen = await page.evaluate(async () => {
     const [count, money] = ['count', 'money'].map((id) => document.getElementById(id));
     const shown: number[] = [];

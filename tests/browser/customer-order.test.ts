@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { goOffline, test } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 test('a customer order is taken down with exact totals, and a lost answer never makes a second one', async ({
@@ -104,7 +104,6 @@ test("the owner's till knows what has left with an order, also once its connecti
   await expect.poll(left).toBe('10');
   await owner.post(`/customer-pos/${order.id}/billed`, { sale_id: sale.id });
   await expect.poll(left).toBe('15');
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   expect(await left()).toBe('15');
 });

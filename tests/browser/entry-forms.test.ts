@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { failNextSave, toast } from './device-posting.ts';
-import { type Shop, test } from './harness.ts';
+import { goOffline, type Shop, test } from './harness.ts';
 
 /** The app of an owner whose book is on the device. */
 async function openBook(shop: Shop): Promise<Page> {
@@ -130,8 +130,7 @@ test('money that was paid online and moved offline is in both books, once', asyn
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('zarlenFab');
   expect([await balance(page, '1000'), await balance(page, '6000')]).toEqual(['-150050', '150050']);
 
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await openForm(page, 'xfer');
   await fill(page, '700', '1010', '1000');
   await page.click('#formSave');
@@ -147,8 +146,7 @@ test('money that was paid online and moved offline is in both books, once', asyn
 
 test('an account whose code another device gave out first takes only its own money', async ({ shop }) => {
   const page = await openBook(shop);
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   const safe = { code: '1020', name: 'Safe at home', type: 'Asset' };
   await shop.owner.post('/accounts', safe);
   // It stands in the drawer.
@@ -190,8 +188,7 @@ test('an offline entry for a closed month is refused at once, and posted with an
   const isKnown = () => page.evaluate(() => globalThis.D?.periods?.some(({ st }) => st === 'closed'));
   await expect.poll(isKnown, { timeout: 20_000 }).toBe(true);
 
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await openForm(page, 'payout');
   const today = await page.inputValue('#form-date');
   await fill(page, '90', '1000', '6000');
@@ -207,8 +204,7 @@ test('an offline entry for a closed month is refused at once, and posted with an
 
 test('an offline entry whose storing failed is offered again, and posted once', async ({ shop }) => {
   const page = await openBook(shop);
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await failNextSave(page);
   await openForm(page, 'payout');
   await fill(page, '90', '1000', '6000');
@@ -230,8 +226,7 @@ test('an offline entry that was never stored before the page ended is offered at
 }) => {
   shop.expectError(/ERR_FAILED|could not/);
   const page = await openBook(shop);
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await openForm(page, 'payout');
   await fill(page, '90', '1000', '6000');
   await page.evaluate(() => {

@@ -2,7 +2,7 @@ import { expect } from 'vitest';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import type { Answer } from '../server/harness.ts';
 import { balances } from '../server/proved.ts';
-import { businessDay, test } from './harness.ts';
+import { businessDay, goOffline, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 const SHOTS = process.env.ZARLEN_SHOTS;
@@ -125,8 +125,7 @@ test('while an expense has no answer, an owner enters the next one without a con
   await form.getByRole('button', { name: 'Retry same expense' }).waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await enter('Milk', '70');
   await page.getByRole('button', { name: 'It’s another one, save it' }).click();
   await form.waitFor({ state: 'detached' });

@@ -4,7 +4,6 @@ import { type Shop, test } from './harness.ts';
 
 async function openPhone(shop: Shop): Promise<Page> {
   const page = await shop.open({ width: 360 });
-  await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   return page;
 }

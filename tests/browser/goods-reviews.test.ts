@@ -4,6 +4,7 @@ import type { Answer } from '../server/harness.ts';
 import { balances, expectAgreement } from '../server/proved.ts';
 import { openWorkshop, WIP } from '../server/workshop.ts';
 import { businessDay, type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 import { openScreen } from './screen-kit.ts';
 
 /** A page with a live session, and the bodies of the writes that it sends to this path. */
@@ -21,17 +22,6 @@ async function openPage(shop: Shop, path: RegExp) {
 }
 
 /** The server takes the next write to this path, and nobody hears of it. */
-const loseAnswer = (page: Page, path: RegExp) =>
-  page.route(
-    path,
-    async (route) => {
-      if (route.request().method() === 'GET') return route.fallback();
-      await route.fetch();
-      return route.abort();
-    },
-    { times: 1 },
-  );
-
 /** However often it was sent, it was one request. */
 const expectOne = (sent: readonly object[]) =>
   expect(new Set(sent.map((request) => JSON.stringify(request))).size).toBe(1);
@@ -69,7 +59,7 @@ test('the first stock is posted once, at what the person saw, though the answer 
   await review.getByText('PKR 2.65').waitFor();
   await press(review, 'Next');
   await page.getByText('PKR 2.65 · 2 products, in').waitFor();
-  await loseAnswer(page, path);
+  await cutFirstAnswer(page, path);
   await press(page, 'Save stock');
   await press(review, 'Retry same opening');
   await review.waitFor({ state: 'detached' });
@@ -121,7 +111,7 @@ test('a bill of materials is revised as a draft and then put in force', async ({
   await revise.getByText('PKR has 2 decimal places').waitFor();
   await revise.getByLabel('Labour rate').fill('250');
   await press(revise, 'Review draft revision');
-  await loseAnswer(page, path);
+  await cutFirstAnswer(page, path);
   await press(page, 'Save draft');
   await revise.getByRole('button', { name: 'Retry same BOM action' }).waitFor();
   await page.keyboard.press('Escape');
@@ -199,7 +189,7 @@ test('finished goods go back into the work once, and a plan is made once', async
   await undo.getByText('MO-0001 · 2 units · PKR 80.00').waitFor();
   await undo.getByLabel('Correction reason').fill('Miscount');
   await press(undo, 'Review reversal');
-  await loseAnswer(page, reversal);
+  await cutFirstAnswer(page, reversal);
   await press(page, 'Reverse completion');
   await press(undo, 'Retry same reversal');
   await undo.getByRole('link', { name: 'Open actual production history' }).waitFor();
@@ -261,7 +251,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   await create.getByText('Enter an amount such as 1250.00').waitFor();
   await create.getByLabel('Haircut · 2 × PKR 600').fill('0');
   await press(create, 'Review action');
-  await loseAnswer(page, /\/api\/jobs$/);
+  await cutFirstAnswer(page, /\/api\/jobs$/);
   await press(page, 'Confirm service action');
   await press(create, 'Retry same service action');
   await create.getByRole('link', { name: 'Open the saved record' }).waitFor();
@@ -285,7 +275,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   await workflow({ ...invoice, expected_revision: revision });
   const bill = page.getByRole('dialog', { name: 'Review completed job invoice' });
   await press(bill, 'Review action');
-  await loseAnswer(page, /\/invoice$/);
+  await cutFirstAnswer(page, /\/invoice$/);
   await press(page, 'Post job invoice');
   await press(bill, 'Retry same service action');
   await bill.getByText('The job is billed.').waitFor();
@@ -352,7 +342,7 @@ test('whatever moved goods is taken back once, though each answer is lost', asyn
     }, draft);
     const review = page.getByRole('dialog', { name: /^Reverse this (purchase|change of stock)/ });
     if (name !== 'transfer') await review.getByLabel('Written reason').fill('Entered twice');
-    await loseAnswer(page, path);
+    await cutFirstAnswer(page, path);
     await press(review, 'Reverse');
     await press(review, 'Retry same reversal');
     await review.getByText(`${number} is taken back.`).waitFor();
@@ -412,7 +402,7 @@ test('the return that an instruction came to is confirmed, posted once and shown
   await form.getByLabel('Reason').selectOption('Wrong item sent');
   await press(form, 'Complete Return');
   await page.getByText('The money goes back in cash.').waitFor();
-  await loseAnswer(page, path);
+  await cutFirstAnswer(page, path);
   await press(page, 'Confirm return');
   await press(form, 'Retry same return');
   await page.getByRole('dialog', { name: 'Goods return' }).getByText('SRN-000001').waitFor();

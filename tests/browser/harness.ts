@@ -149,6 +149,12 @@ export async function openByMenu(page: Page, id: string): Promise<void> {
   await page.locator(`#side [data-go="${id}"]`).dispatchEvent('click');
 }
 
+/** Cuts the connection, and waits until the page knows it. */
+export async function goOffline(page: Page): Promise<void> {
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+}
+
 /** Runs in the page before its first script. */
 function leaveOutShell() {
   globalThis.__dodevaVhellStarted = true;
@@ -184,7 +190,6 @@ function screen(phone: boolean, view: View): BrowserContextOptions {
   return {
     viewport: { width, height: width === 360 ? 740 : 800 },
     colorScheme: theme,
-    reducedMotion: 'no-preference',
     isMobile: phone,
     hasTouch: touch,
     ...(timeZone && { timezoneId: timeZone }),

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { xlsxBytes } from '../../public/services/files/xlsx-writer.ts';
 import type { Answer } from '../server/harness.ts';
-import { type Shop, test, type View } from './harness.ts';
+import { goOffline, type Shop, test, type View } from './harness.ts';
 
 /** A manager at the goods of a shop. */
 async function openInventory(shop: Shop, view: View = {}): Promise<Page> {
@@ -229,8 +229,7 @@ test('an owner adds and edits an item of the server from the shell, and finds it
   await go('inventoryregister');
   const register = page.locator('#p-inventoryregister');
   await register.getByText('1 product', { exact: true }).waitFor();
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await register.getByRole('searchbox').fill('ghee');
   await register.getByText('1 product (LOCAL)').waitFor();
   await register.getByText('PKR 560.00').waitFor();

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Client } from '../server/harness.ts';
-import { type Shop, test } from './harness.ts';
+import { goOffline, type Shop, test } from './harness.ts';
 
 /** Soap for 100 without a tax question. */
 async function stock({ server }: Shop, owner: Client) {
@@ -176,8 +176,7 @@ test('a type of business and a tax rate that were chosen without a connection ou
   const page = await shop.open();
   await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.accounts.length);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await page.dispatchEvent('#bizMfg', 'click');
   await page.locator('[data-gst="5"]').first().dispatchEvent('click');
   const sent = page.waitForRequest((request) => request.method() === 'POST' && request.url().endsWith('/tax/rates'));

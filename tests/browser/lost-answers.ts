@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 
 /** The server takes the first such write, and its answer never comes. Gives what was sent, for a look at the repeats. */
-export async function cutFirstAnswer(page: Page, path: string, method = 'POST'): Promise<(string | null)[]> {
+export async function cutFirstAnswer(page: Page, path: string | RegExp, method = 'POST'): Promise<(string | null)[]> {
   const sent: (string | null)[] = [];
   await page.route(path, async (route) => {
     if (route.request().method() !== method) return route.continue();

@@ -2,6 +2,7 @@ import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { businessDay, type Shop, test, type View } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 declare global {
   /** What the page modules of the server's screens import. */
@@ -175,8 +176,7 @@ test('a purchase that waited is in the stock once, though somebody counted: who 
   await page.reload();
   await unlock(page);
   await mountPanel(page);
-  // The answer of the server is lost once.
-  await page.route('**/api/purchases', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await cutFirstAnswer(page, '**/api/purchases');
   await panel.getByRole('button', { name: 'Before the stock was counted Stock afterwards: after: 28' }).click();
   await panel.getByRole('button', { name: 'Upload now' }).click();
   await panel.getByText('Uploaded').nth(1).waitFor();

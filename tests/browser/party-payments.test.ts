@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { failNextSave, toast } from './device-posting.ts';
-import { openByMenu, type Shop, test } from './harness.ts';
+import { goOffline, openByMenu, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 const UPLOAD = { timeout: 20_000 };
@@ -92,8 +92,7 @@ test('a customer pays part of a debt, and an answer that is lost makes no second
   await page.locator('body[data-lost]').waitFor();
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Bilal Traders: 1200.00']);
 
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await openForm(page, 'rcpt', 'Bilal Traders');
   const documents = page.locator('#form-document option');
   expect(await documents.count()).toBe(2);
@@ -257,8 +256,7 @@ test('an owner who missed the answer to a payment and enters it again without a 
 
   await page.reload();
   await expect.poll(() => balance(page, supplier_id).catch(() => undefined)).toBe(-250_000);
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await openForm(page, 'pay', 'Ravi Mills');
   await page.fill('#form-amount', '500');
   await saveAnyway(page);

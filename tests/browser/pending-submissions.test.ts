@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { RecoveryTransport } from '../../public/services/reviews/pending-submissions-dialog.ts';
 import { toast } from './device-posting.ts';
-import { businessDay, type Shop, test } from './harness.ts';
+import { businessDay, goOffline, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 declare global {
@@ -181,8 +181,7 @@ test('an owner who missed the answer and pays again without a connection is aske
   const accounts = () =>
     page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM accounts') !== undefined);
   await expect.poll(accounts).toBe(true);
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await pay();
   const another = page.getByRole('button', { name: 'It’s another one, save it' });
   await another.waitFor();

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { businessDay, type Shop, test } from './harness.ts';
+import { businessDay, goOffline, type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 /** A shop that buys rice from a mill, and its page for purchases. */
@@ -176,8 +176,7 @@ test('a purchase that is written down without a connection is posted once it is 
   await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
   await form.getByLabel('Tax code').selectOption('STD');
   await form.getByLabel('Add product').selectOption(rice);
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await form.getByRole('button', { name: 'Save Purchase' }).click();
   await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
@@ -215,8 +214,7 @@ test('an order whose answer was lost is cleared up after a reload, and another i
 
   await open();
   await form.waitFor();
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await send('4');
   await page.getByRole('button', { name: 'It’s another one, save it' }).click();
   await form.getByText('kept only by this page').waitFor();
@@ -236,8 +234,7 @@ async function buyOffline(page: Page): Promise<void> {
   const item = () =>
     page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM products') !== undefined);
   await expect.poll(item).toBe(true);
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
   await page.locator('[data-daily="kind"][data-value="suppliers"]').click();
   await page.getByRole('button', { name: 'Purchase', exact: true }).click();
@@ -289,8 +286,7 @@ test('what the server refuses of a purchase that was written down offline is cor
   await form.getByLabel('Tax code').selectOption('STD');
   await form.getByLabel('Add product').selectOption(rice);
   await form.getByLabel('Qty').fill('3');
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await form.getByRole('button', { name: 'Save Purchase' }).click();
   await form.getByText('kept only by this page').waitFor();
   await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: businessDay() });

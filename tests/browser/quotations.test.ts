@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { balances } from '../server/proved.ts';
 import { type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 /** The page of a new customer, on a phone. */
 async function openCustomer(
@@ -17,9 +18,6 @@ async function openCustomer(
 }
 
 /** The server takes the next write, and nobody hears of it. */
-const loseAnswer = (page: Page, path: RegExp) =>
-  page.route(path, (route) => route.fetch().then(() => route.abort()), { times: 1 });
-
 test('a quotation that is written and accepted over a bad line is one quotation', async ({ shop }) => {
   const { page, party_id, press } = await openCustomer(shop);
   await press('New quotation');
@@ -28,13 +26,13 @@ test('a quotation that is written and accepted over a bad line is one quotation'
   await press('Save quotation');
   await form.getByText('Line 1: price: enter an amount').waitFor();
   await form.getByLabel('Unit price').fill('1,250.50');
-  await loseAnswer(page, /\/api\/quotations$/);
+  await cutFirstAnswer(page, /\/api\/quotations$/);
   await press('Save quotation');
   await press('Retry same quotation');
 
   const list = page.locator('#dailyQuotations');
   await list.getByText('PKR 1,250.50').waitFor();
-  await loseAnswer(page, /\/status$/);
+  await cutFirstAnswer(page, /\/status$/);
   await press('Accepted');
   await list.getByText('Accepted', { exact: true }).waitFor();
   const { rows } = await shop.owner.get(`/quotations?party_id=${party_id}`);
@@ -138,7 +136,7 @@ test('money that a customer was asked for is posted once, and the page says what
   await press('Post receipt');
   await form.getByText('Choose account and date, then tick that you have received the money').waitFor();
   await form.getByLabel('I confirm this money was received.').check();
-  await loseAnswer(page, /\/receive$/);
+  await cutFirstAnswer(page, /\/receive$/);
   await press('Post receipt');
   await press('Retry same receipt');
   await page.locator('#dailyPaymentRequests').getByText('Paid').waitFor();

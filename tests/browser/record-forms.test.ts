@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { type Shop, test } from './harness.ts';
+import { goOffline, type Shop, test } from './harness.ts';
 
 const UPLOAD = { timeout: 20_000 };
 const today = ({ server }: Shop) => server.now().toISOString().slice(0, 10);
@@ -76,8 +76,7 @@ test('records are entered offline, and reach the server with what they post', as
   const { owner } = shop;
   await owner.post('/modules/enable', { modules: ['advanced-accounting', 'payroll'] });
   const page = await openDevice(shop);
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await enter(page, 'customer', { name: 'Bilal', opening: '250.50' });
   await toast(page, 'Bilal added — now in Debtors');
   await enter(page, 'supplier', { name: 'Ravi Mills' });
@@ -116,8 +115,7 @@ test('a record is called added only once the device has stored it', async ({ sho
   shop.expectError(/durable persistence failed/);
   const page = await openDevice(shop);
   await page.evaluate(() => ZarlenBookLock?.setPin('482916'));
-  await page.context().setOffline(true);
-  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await goOffline(page);
   await fillStorage(page, true);
   await enter(page, 'customer', { name: 'Bilal' });
   await toast(page, 'Could not save — device storage is full · waiting to upload: keep this page open');
@@ -199,8 +197,7 @@ test('two people enter goods and accounts at once, and each keeps what he entere
     { page: office, item: { name: 'Oil', price: '500', cost: '400', quantity: '7' }, account: 'Loan to driver' },
   ];
   for (const { page, item, account } of people) {
-    await page.context().setOffline(true);
-    await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+    await goOffline(page);
     await enter(page, 'item', item);
     await expect.poll(() => page.evaluate(() => globalThis.D?.items.length)).toBe(2);
     await enter(page, 'account', { sub: 'Bank & Cash', name: account, opening: '1000' });

@@ -1,6 +1,7 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 /** A shop that has sold three packets of tea to a customer. */
 async function openShop({ owner }: Shop) {
@@ -41,23 +42,13 @@ async function enterReturn(page: Page, number: string) {
 }
 
 /** The server acts, and its answer is lost. */
-const loseAnswer = (page: Page, path: string) =>
-  page.route(
-    path,
-    async (route) => {
-      await route.fetch();
-      await route.abort();
-    },
-    { times: 1 },
-  );
-
 const stock = async ({ owner }: Shop, product: string) => (await owner.get(`/products/${product}`)).stock_qty_exact;
 
 test('a return whose answer was lost is sent again as it was, and can be reversed once', async ({ shop }) => {
   shop.expectError(/status of 401|ERR_FAILED/);
   const { tea, sale } = await openShop(shop);
   const page = await openReturns(shop);
-  await loseAnswer(page, '**/api/returns');
+  await cutFirstAnswer(page, '**/api/returns');
   const form = await enterReturn(page, sale.invoice_no);
   const retry = form.getByRole('button', { name: 'Retry same return' });
   await retry.waitFor();
@@ -78,7 +69,7 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   await reverse.click();
   const reason = page.getByRole('dialog', { name: 'Reason for reversing this return' });
   await reason.getByLabel('Written reason').fill('Wrong sale');
-  await loseAnswer(page, '**/api/returns/*/reverse');
+  await cutFirstAnswer(page, '**/api/returns/*/reverse');
   await reason.getByRole('button', { name: 'Reverse', exact: true }).click();
   await reason.getByRole('button', { name: 'Retry same correction' }).click();
   await page.getByText('Return reversed').waitFor();
@@ -199,7 +190,7 @@ test("a cashier's return is before the owner at once, and the cashier hears wher
   expect(await waiting.textContent()).toContain('PKR 120.00 · Ayesha');
   expect(await waiting.textContent()).toContain('Can it be sold again? No, it goes out as a loss');
   expect(await stock(shop, tea)).toBe('17');
-  await loseAnswer(owner, '**/approve');
+  await cutFirstAnswer(owner, '**/approve');
   await waiting.getByRole('button', { name: 'Approve' }).click();
   await owner.getByRole('dialog').getByRole('button', { name: 'Approve' }).click();
   await owner.getByText('SRN-000001').waitFor();
@@ -226,7 +217,7 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   await page.getByRole('button', { name: 'Void' }).click();
   const dialog = page.getByRole('dialog', { name: 'Void this credit note?' });
   await dialog.getByLabel('Written reason').fill('Agreed with her');
-  await loseAnswer(page, '**/api/credit-notes/*/void');
+  await cutFirstAnswer(page, '**/api/credit-notes/*/void');
   await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
   await dialog.getByRole('button', { name: 'Retry same correction' }).waitFor();
   await page.keyboard.press('Escape');

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { type Shop, test, type View } from './harness.ts';
+import { goOffline, type Shop, test, type View } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 async function openServices({ owner, open }: Shop, view: View = {}): Promise<Page> {
@@ -68,8 +68,7 @@ test('without a connection new services wait on the device and are there afterwa
   await cutFirstAnswer(page, '**/api/services');
   await enter('Ironing');
   await form.getByRole('button', { name: 'Retry same service' }).waitFor();
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await form.getByRole('button', { name: 'Retry same service' }).click();
   await form.getByText('This may be saved already.').waitFor();
   await close();

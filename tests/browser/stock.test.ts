@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
-import { businessDay, type Shop, test, type View } from './harness.ts';
+import { businessDay, goOffline, type Shop, test, type View } from './harness.ts';
 
 /** A manager at one of the pages for the stock. */
 async function openPage(shop: Shop, path: string, view: View = {}): Promise<Page> {
@@ -295,8 +295,7 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   await form.getByLabel('Counted quantity').fill('9');
   // The book of a new device may come after the page.
   await page.waitForFunction(() => !!ZarlenDB?.db?.cursor());
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   const post = form.getByRole('button', { name: /^Save / });
   await post.click();
   await form.getByText('A count needs a connection').waitFor();
@@ -421,8 +420,7 @@ test('a bill that is typed only after its goods were counted asks when they came
   const counts = `SELECT 1 FROM stock_movements WHERE movement_type = 'count'`;
   const known = () => page.evaluate((sql) => globalThis.__ZARLEN_V6_LOCAL__?.raw().all(sql).length, counts);
   await expect.poll(known).toBe(2);
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await goOffline(page);
   await page.click('#zarlenFab');
   await page.getByText('More actions').click();
   await page.click('#createSheet [data-sheet="grn"]');
