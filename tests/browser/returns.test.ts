@@ -217,7 +217,7 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   await page.getByRole('button', { name: 'Void' }).click();
   const dialog = page.getByRole('dialog', { name: 'Void this credit note?' });
   await dialog.getByLabel('Written reason').fill('Agreed with her');
-  await cutFirstAnswer(page, '**/api/credit-notes/*/void');
+  await cutFirstAnswer(page, '**/api/credit-notes/*/void', 'PATCH');
   await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
   await dialog.getByRole('button', { name: 'Retry same correction' }).waitFor();
   await page.keyboard.press('Escape');
