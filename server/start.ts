@@ -10,7 +10,7 @@ import { registerRoutes } from './http/register-routes.ts';
 import type { Family } from './http/route.ts';
 import { registerVisits } from './http/site-visits.ts';
 import { registerStatic } from './http/static.ts';
-import { registerSupport, type Support } from './http/support-settings.ts';
+import { registerSupport } from './http/support-settings.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
@@ -32,12 +32,9 @@ export interface ServerOptions {
   webRoot?: string;
   /** 0 takes a free one. */
   port?: number;
-  host?: string;
   now?: () => number;
   /** Origins of the phone application's pages, which call from outside with a token of their own. */
   phoneOrigins?: readonly string[];
-  /** Whom visitors of the public pages can ask. */
-  support?: Support;
   /** Routes beside those in the folder, for tests. */
   families?: readonly Family[];
   /** Starts a thread that brings a large book up to date. Without it that is done in this one. */
@@ -62,8 +59,7 @@ const DAY_MS = 86_400_000;
  * says which.
  */
 export async function startServer(options: ServerOptions): Promise<RunningServer> {
-  const { dataDir, clerk, webRoot, now = Date.now, phoneOrigins = [], passwordCost } = options;
-  const { port = 0, host } = options;
+  const { dataDir, clerk, webRoot, port = 0, now = Date.now, phoneOrigins = [], passwordCost } = options;
   const families = [...(await readFamilies()), ...(options.families ?? [])];
   const folder = openDataFolder(dataDir, clerk !== undefined);
   const businesses = createBusinesses(folder.businesses, migrationsOf(families), now, {
@@ -102,9 +98,9 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
     registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, later });
     app.get('/healthz', async () => ({ status: 'ok' }));
-    registerSupport(app, options.support ?? {});
+    registerSupport(app, {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });
-    return { url: await listenAt(app, port, host), close };
+    return { url: await listenAt(app, port), close };
   } catch (error) {
     await close();
     throw error;

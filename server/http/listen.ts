@@ -2,9 +2,9 @@ import type { FastifyInstance } from 'fastify';
 import { StartError } from '../store/data-folder.ts';
 
 /** Opens the port and gives the address. What a person can mend is said in one sentence. */
-export async function listenAt(app: FastifyInstance, port: number, host = '127.0.0.1'): Promise<string> {
+export async function listenAt(app: FastifyInstance, port: number): Promise<string> {
   try {
-    return await app.listen({ port, host });
+    return await app.listen({ port, host: '127.0.0.1' });
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
     const other = 'Set ZARLEN_PORT to a free number between 1024 and 65535.';
