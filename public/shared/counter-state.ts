@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import type { CounterSaleReview } from './events.ts';
 
 /** An item on the bill. Price, name and tax are read from the item whenever the bill is priced. */
@@ -13,7 +14,8 @@ export interface HeldBill {
   cmode: 'walkin' | 'credit';
   /** Code of the credit customer. */
   cust: string | null;
-  pay: 'cash' | 'account';
+  /** What comes by bank is taken under New Sale. */
+  pay: Exclude<WayToPay, 'bank'> | 'account';
   bank: string;
   /** The discount as typed; 0 when there is none. */
   disc: string | 0;

@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import type { AuthorityResult } from './authority-result.ts';
 import type {
   BookPayment,
@@ -15,6 +16,8 @@ import type {
 export interface SaleDraft extends SalesInvoice {
   discountMinor?: MinorText;
   calculationVersion?: 1 | 2;
+  /** How a till was paid, if it wasn't cash. */
+  way?: WayToPay;
 }
 
 export interface PurchaseDraft extends PurchaseBill {

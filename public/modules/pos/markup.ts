@@ -22,10 +22,12 @@ const idMark = (id: string) => safeHtml(id && html`id="${id}"`);
 export const figures = (name: string, label: string | TrustedMarkup, id = '') =>
   html`<div class="totals__row"><span>${label}</span><b class="num" data-figure="${name}" ${idMark(id)}></b></div>`;
 
-const TILES: Readonly<Record<TenderMethod, string>> = { Cash: 'Cash', Bank: 'Bank', Credit: 'On A/c' };
-
 const method = (name: TenderMethod, isShown: boolean) =>
-  payTile(TILES[name], name === 'Cash', safeHtml(html`data-method="${name}" ${safeHtml(isShown ? '' : 'hidden')}`));
+  payTile(
+    name === 'Credit' ? 'On A/c' : name,
+    name === 'Cash',
+    safeHtml(html`data-method="${name}" ${safeHtml(isShown ? '' : 'hidden')}`),
+  );
 
 /** How a customer pays, and with how much. `mayOwe` false: they may only once the till has asked for an account. */
 export const payment = (

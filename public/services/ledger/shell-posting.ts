@@ -99,6 +99,7 @@ function saleBody(deps: DocumentDependencies, sale: SaleDraft, customer: Party |
     ...(customer && isCalendarDay(sale.due) && { due_date: sale.due }),
     ...(warehouse_id && { warehouse_id }),
     ...(tax_rate_ppm !== null && { tax_rate_ppm }),
+    ...(sale.way && { payment_method: sale.way }),
     ...(sale.ref && { notes: receiptNote(sale.ref) }),
   };
 }

@@ -1,3 +1,4 @@
+import type { WAY_NAMES, WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
@@ -21,7 +22,7 @@ export interface CounterReceipt {
   readonly time: string;
   /** Null: a customer who walked in. */
   readonly party: string | null;
-  readonly payName: 'Cash' | 'On account';
+  readonly payName: (typeof WAY_NAMES)[WayToPay] | 'On account';
   readonly currency: string;
   readonly lines: readonly { name: string; qty: string; rate: string; amount: string }[];
   readonly sub: string;
@@ -31,6 +32,7 @@ export interface CounterReceipt {
   readonly taxPercent?: string | undefined;
   readonly total: string;
   readonly totalMinor: bigint;
+  /** Paid at once. */
   readonly cash: boolean;
   /** What the customer handed over; 0 when he pays later. */
   readonly tenderMinor: bigint;

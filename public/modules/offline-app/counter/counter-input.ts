@@ -1,4 +1,5 @@
 import { anyPlace } from '../../../components/page.ts';
+import { PAYS } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import { showBuyer, showSaleKind } from '../../../services/till/till-parts.ts';
@@ -52,7 +53,7 @@ function bindTaps(shell: Shell, counter: HTMLElement, values: CounterValues, goo
       });
     },
     'data-pay'(key) {
-      bill.pay = key === 'account' ? 'account' : 'cash';
+      bill.pay = PAYS.find((way) => way.key === key)?.key ?? 'cash';
       shell.posPay();
     },
     'data-tender'(amount) {

@@ -2,7 +2,7 @@ import { taxReviewProblem } from '../../../../packages/accounting-core/tax-revie
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
-import { TOO_LITTLE_CASH } from '../../../services/till/shell-pos/payment.ts';
+import { PAYS, TOO_LITTLE_CASH } from '../../../services/till/shell-pos/payment.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import type { BlockedSale } from '../../../shared/counter-state.ts';
@@ -56,10 +56,10 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     JSON.stringify([bill.cart.map(({ c, q }) => [c, q]), bill.pay, bill.cust, String(bill.disc)]);
 
   function counterPaymentRefusal(): string | null {
-    if (bill.pay === 'cash') return null;
     if (bill.pay === 'account') {
       return bill.cmode === 'credit' ? null : 'Select a customer before selling on account';
     }
+    if (PAYS.some(({ key }) => key === bill.pay)) return null;
     return 'This Counter supports Cash or On A/c. Use New Sale for a bank transfer.';
   }
 

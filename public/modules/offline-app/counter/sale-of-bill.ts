@@ -1,3 +1,4 @@
+import { WAY_NAMES } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { addCalendarDays, fiscalTime } from '../../../services/fiscal-date.ts';
 import type { CounterReceipt } from '../../../services/papers/shell-counter-receipt.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
@@ -47,7 +48,8 @@ export function saleOfBill(shell: Shell, no: string, quote: Quote, customer: Par
     res: 'sale',
     ln: soldLines(shell),
     src: 'pos',
-    st: bill.pay === 'cash' ? 'Paid' : 'Open',
+    st: bill.pay === 'account' ? 'Open' : 'Paid',
+    ...(bill.pay !== 'cash' && bill.pay !== 'account' && { way: bill.pay }),
     fresh: true,
   };
 }
@@ -62,14 +64,13 @@ function rateOfTax(shell: Shell): string | undefined {
 /** What the customer gets on paper. */
 export function receiptOfBill(shell: Shell, no: string, quote: Quote, customer: Party | null): CounterReceipt {
   const { S, COUNTER_STATE: bill } = shell;
-  const cash = bill.pay === 'cash';
   const { sub, disc, tax, total, totalMinor } = quote;
   return {
     no,
     date: shell.isoToday(),
     time: fiscalTime(shell.platform.clock.now()),
     party: customer?.n ?? null,
-    payName: cash ? 'Cash' : 'On account',
+    payName: bill.pay === 'account' ? 'On account' : WAY_NAMES[bill.pay],
     currency: S.cur,
     lines: soldLines(shell).map(({ n, q, r }, at) => ({
       name: n,
@@ -84,7 +85,7 @@ export function receiptOfBill(shell: Shell, no: string, quote: Quote, customer: 
     taxPercent: rateOfTax(shell),
     total,
     totalMinor,
-    cash,
-    tenderMinor: (cash && shell.posTenderMinor()) || 0n,
+    cash: bill.pay !== 'account',
+    tenderMinor: (bill.pay === 'cash' && shell.posTenderMinor()) || 0n,
   };
 }

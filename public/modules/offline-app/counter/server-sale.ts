@@ -1,3 +1,4 @@
+import { WAY_NAMES } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { nextBill } from '../../../shared/counter-state.ts';
@@ -46,7 +47,7 @@ export function installServerSale(shell: Shell): ServerSaleFunctions {
           dueDate: '',
           customerId: (isOwed && shell.cust(bill.cust)?.uid) || '',
           discount: shell.majorOf(discountMinor),
-          method: isOwed ? 'Credit' : 'Cash',
+          method: bill.pay === 'account' ? 'Credit' : WAY_NAMES[bill.pay],
           tender: isOwed ? '0' : shell.majorOf(shell.posTenderMinor() ?? 0n),
           ...(placeId && { placeId }),
           notes: '',

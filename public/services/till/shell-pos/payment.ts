@@ -1,3 +1,4 @@
+import { WAY_CHOICES } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { divRound } from '../../../../packages/shared/decimal.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../../core/phrases.ts';
@@ -16,14 +17,14 @@ export const TOO_LITTLE_CASH = 'Cash tendered is less than the total.';
 
 /** How the counter takes money. */
 export const PAYS = [
-  { key: 'cash', name: 'Cash' },
-  { key: 'account', name: 'On A/c' },
-] as const;
+  ...WAY_CHOICES.flatMap(([key, name]) => (key === 'bank' ? [] : { key, name })),
+  { key: 'account', name: 'On A/c' } as const,
+];
 
 export function posPay(values: CounterValues): string[] {
   const { $, COUNTER_STATE, D, S, calc, posMoney, posTenderMinor, isCounterRole } = values;
   const { pay, cmode, cart, tender } = COUNTER_STATE;
-  const offered = PAYS.filter(({ key }) => key === 'cash' || cmode === 'credit');
+  const offered = PAYS.filter(({ key }) => key !== 'account' || cmode === 'credit');
   writeList(
     $('#posPay'),
     offered.map(({ key, name }) => payTile(name, key === pay, safeHtml(html`data-pay="${key}"`))),
