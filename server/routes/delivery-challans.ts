@@ -1,14 +1,14 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, flag, id, list, optional, record, text } from '../http/read.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import { reverseChallan } from '../ledger/sales/order-deliveries.ts';
 import { CHALLANS, mayDispatch, postChallan, readChallan, withoutCosts } from '../ledger/stock/challans.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Notes that travel with goods. */
@@ -42,7 +42,7 @@ export default defineRoutes(
 
   post(
     '/delivery-challans/:id/reverse',
-    { body: record({ id: optional(id), reason: optional(text(2000)), keeps_count: optional(flag) }) },
+    { body: record({ id: optional(id), reason: optional(text(2000)), keeps_count: countAnswer }) },
     correction('/delivery-challans/:id/reverse', (call) => {
       const { id: reversalId, reason: memo } = call.body;
       const voided = keepingCounts(call, () => reverseChallan(call, call.params.id, { reversalId, memo }));

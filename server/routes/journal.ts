@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, flag, id, list, optional, record, text } from '../http/read.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import type { NewLine } from '../ledger/accounts/journal.ts';
@@ -13,7 +13,7 @@ import { keepDetails } from '../ledger/document-details.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { reverseEntry } from '../ledger/entry-reversals.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 import { disposeOfAnother } from '../ledger/wrong-asset.ts';
 
@@ -45,7 +45,7 @@ const reversal = record({
   id: optional(id),
   /** The asset that was really disposed of, where the entry is the disposal of another one. */
   for_asset_id: optional(id),
-  keeps_count: optional(flag),
+  keeps_count: countAnswer,
 });
 
 type Entry = ReturnType<ReturnType<typeof record<typeof entry>>>;

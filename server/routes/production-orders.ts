@@ -21,7 +21,7 @@ import {
   releaseProductionOrder,
 } from '../ledger/production/production-orders.ts';
 import { exact, exactAboveZero, minor } from '../ledger/read-amounts.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What is being made, and what it costs. */
@@ -83,7 +83,7 @@ const reversal = record({
   id: optional(id),
   reason: text(500, { min: 8 }),
   expected_reversal_date: optional(day),
-  keeps_count: optional(flag),
+  keeps_count: countAnswer,
 });
 
 export default defineRoutes(

@@ -30,6 +30,7 @@ import {
   sellableStock,
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { countAnswer } from '../ledger/stock/counted-since.ts';
 import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-counts.ts';
 import { changeStock, momentEntered } from '../ledger/stock/late-moves.ts';
 import { correctOpening } from '../ledger/stock/opening-corrections.ts';
@@ -91,7 +92,7 @@ const edited = record({
   /** The first stock as it should have been typed. */
   opening_qty: emptyOr(quantity),
   opening_cost: optional(amount),
-  keeps_count: optional(flag),
+  keeps_count: countAnswer,
   expected_version: optional(whole()),
 });
 
@@ -189,7 +190,7 @@ export default defineRoutes(
   /** Corrects the stock of one item. That takes the same right as the page for stock adjustments. */
   post(
     '/products/:id/adjust',
-    { body: record({ id, delta: quantity, note: text(500, { min: 1 }), date: day, keeps_count: emptyOr(flag) }) },
+    { body: record({ id, delta: quantity, note: text(500, { min: 1 }), date: day, keeps_count: countAnswer }) },
     (call) => {
       const { id: adjustmentId, delta, note, date, keeps_count: keepsCount } = call.body;
       checkAccess(call.tenant, call.role, 'POST', '/stock-adjustments', {});

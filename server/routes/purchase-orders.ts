@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, emptyOr, flag, id, list, oneOf, optional, record, text } from '../http/read.ts';
+import { day, emptyOr, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
@@ -18,6 +18,7 @@ import {
 } from '../ledger/purchases/purchase-orders.ts';
 import { readPurchase } from '../ledger/purchases/purchases.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { countAnswer } from '../ledger/stock/counted-since.ts';
 import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { percent } from '../ledger/trade-body.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -58,7 +59,7 @@ const receipt = record({
   currency: optional(text(3)),
   warehouse_id: optional(id),
   notes: optional(text(2000)),
-  keeps_count: emptyOr(flag),
+  keeps_count: countAnswer,
   items: list(record({ order_line_id: id, qty_receiving: quantity }), { min: 1, max: 500 }),
 });
 

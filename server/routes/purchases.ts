@@ -15,7 +15,7 @@ import { documentPayment, partId, payDocument } from '../ledger/money/split-paym
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
 import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
@@ -31,8 +31,7 @@ const reversal = record({
   expected_reversal_date: optional(day),
   /** The purchase that really came, or `nothing`. */
   replaced_by: optional(text(100)),
-  /** The stock stays as it was counted since the mistake. */
-  keeps_count: optional(flag),
+  keeps_count: countAnswer,
 });
 
 export const migrations = [

@@ -14,7 +14,7 @@ import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
 import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was sold: at the till, by the sale form and on devices. */
@@ -25,8 +25,7 @@ const reversal = record({
   with_payments: optional(flag),
   expected_payments: optional(list(id, { max: 2000 })),
   expected_reversal_date: optional(day),
-  /** The stock stays as it was counted since the mistake. */
-  keeps_count: optional(flag),
+  keeps_count: countAnswer,
 });
 
 /** A sale with what its customer owes in all, for whoever may know: less than the sale when they have paid ahead. */

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, emptyOr, flag, id, list, optional, record, text } from '../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { needOpeningRight } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
@@ -8,7 +8,7 @@ import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { changeStock, momentEntered } from '../ledger/stock/late-moves.ts';
 import {
   ADJUSTMENTS,
@@ -33,7 +33,7 @@ const adjustment = record({
   warehouse_id: optional(id),
   adjustment_date: optional(day),
   is_opening: optional(flag),
-  keeps_count: emptyOr(flag),
+  keeps_count: countAnswer,
   items: list(item, { min: 1, max: 2000 }),
 });
 
@@ -73,7 +73,7 @@ export default defineRoutes(
         id: optional(id),
         reason: optional(text(1000)),
         expected_reversal_date: optional(day),
-        keeps_count: optional(flag),
+        keeps_count: countAnswer,
       }),
     },
     (call) => {

@@ -1,12 +1,12 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, flag, id, list, optional, record, text } from '../http/read.ts';
+import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import {
   postStockTransfer,
   readStockTransfer,
@@ -47,7 +47,7 @@ export default defineRoutes(
 
   post(
     '/stock-transfers/:id/reverse',
-    { body: record({ id: optional(id), expected_reversal_date: optional(day), keeps_count: optional(flag) }) },
+    { body: record({ id: optional(id), expected_reversal_date: optional(day), keeps_count: countAnswer }) },
     (call) => {
       const { transfer_date } = readStockTransfer(call, call.params.id);
       needReversalDay(reversalDay(call, transfer_date), call.body.expected_reversal_date);

@@ -8,6 +8,7 @@ import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { adjustmentQuantity, movementQuantity, quantityAfter } from '../../services/inventory-values.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 
 interface AdjustedProduct {
@@ -67,7 +68,7 @@ export function adjustModal(page: Page, { id, name, place }: AdjustedProduct, ch
       if (!note || !date) throw new Error('Adjustment date and reason are required');
       return {
         path: `/products/${encodeURIComponent(id)}/adjust`,
-        body: { id: newRequestId(), delta, note, date, keeps_count: null },
+        body: { id: newRequestId(), delta, note, date, ...CAN_BE_ASKED },
       };
     },
     accepts: (answer, { body }) =>

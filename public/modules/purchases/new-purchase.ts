@@ -11,6 +11,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { orderConfirmation } from '../../services/order-preview.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { purchaseConfirmation } from '../../services/purchase-values.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
@@ -124,7 +125,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
           : undefined;
       return {
         path: isDirect ? '/purchases' : '/purchase-orders',
-        body: { ...terms, ...(payment && { initial_payment: payment }), ...(isDirect && { keeps_count: null }) },
+        body: { ...terms, ...(payment && { initial_payment: payment }), ...(isDirect && CAN_BE_ASKED) },
         ...(!isDirect && { key: terms.id }),
         lines: lines.all(),
         supplier: suppliers.find(({ id }) => id === terms.supplier_id)?.name ?? '',

@@ -12,6 +12,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
 import { fulfilmentQuantity } from '../../services/pos-cart-values.ts';
 import { purchaseConfirmation } from '../../services/purchase-values.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
@@ -107,7 +108,7 @@ export async function receivePOModal(
           ...(place && { warehouse_id: place }),
           notes: typed('notes'),
           items,
-          keeps_count: null,
+          ...CAN_BE_ASKED,
         },
       };
     },

@@ -14,6 +14,7 @@ import { newDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { type FormTexts, heldRecord, openHeldForm, type Waiting } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
@@ -139,7 +140,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
         ...{ id, reason: text('reason'), adjustment_date },
         ...(warehouse_id && { warehouse_id }),
         ...(fields.has('is_opening') && { is_opening: true }),
-        ...(!isCount && { keeps_count: null }),
+        ...(!isCount && CAN_BE_ASKED),
       };
       return {
         path: '/stock-adjustments',

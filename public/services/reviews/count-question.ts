@@ -82,3 +82,6 @@ export function withCountAnswer(body: ReviewedRequest['body'], fields: Element):
   const answer = countAnswerIn(fields);
   return answer === undefined ? body : { ...body, [FIELD]: answer };
 }
+
+/** Part of what is entered where somebody can be asked. Without it, the server takes it as a program sends it. */
+export const CAN_BE_ASKED = { [FIELD]: null };

@@ -1,10 +1,11 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { day, emptyOr, flag, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
+import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import type { Reader } from '../../http/route.ts';
 import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
+import { countAnswer } from '../stock/counted-since.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { usualPurchaseCode } from '../tax/claimed-tax.ts';
 import type { Purchase } from './purchases.ts';
@@ -50,7 +51,7 @@ export const purchaseBody = record({
   items: optional(list(record({ ...line, ...taxed, product_id: id }), { max: 2000 })),
   service_items: optional(list(record({ ...line, service_id: id, expense_account_id: optional(id) }), { max: 2000 })),
   initial_payment: optional(initialPayment),
-  keeps_count: emptyOr(flag),
+  keeps_count: countAnswer,
 });
 
 export type PurchaseBody = typeof purchaseBody extends Reader<infer T> ? T : never;

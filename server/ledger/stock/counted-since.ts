@@ -5,6 +5,7 @@ import type { SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
+import { emptyOr, flag } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
@@ -95,11 +96,17 @@ function miscountedBy(
   });
 }
 
+/**
+ * Under `keeps_count`, whether a count had seen what a request changes: as the person has answered, or null where they can be asked. Who
+ * takes something back is always asked; what programs enter leaves it out.
+ */
+export const countAnswer = emptyOr(flag);
+
 /** Takes a document back that was entered by mistake. All that takes goods back goes this way. */
 export function keepingCounts<T>(
   call: LedgerCall & {
     readonly params: { readonly id: string };
-    readonly body: { readonly keeps_count?: boolean | undefined };
+    readonly body: { readonly keeps_count?: boolean | null | undefined };
   },
   takeBack: () => T,
 ): T {
@@ -131,8 +138,12 @@ interface Corrected {
  * What isn't to be put right twice. Only the person knows whether a count had found this very mistake, or something else, such as a
  * breakage: who hasn't said it yet is asked, and reads what there will be after either answer.
  */
-function answered(call: LedgerCall, keeps: boolean | undefined, all: readonly PutRight[]): readonly Miscounted[] {
-  if (keeps !== undefined || all.length === 0) return keeps === false ? [] : all;
+function answered(
+  call: LedgerCall,
+  keeps: boolean | null | undefined,
+  all: readonly PutRight[],
+): readonly Miscounted[] {
+  if (typeof keeps === 'boolean' || all.length === 0) return keeps === false ? [] : all;
   askOfCount(call, all, 'These goods were counted since. Say what the count had found.');
 }
 
@@ -175,7 +186,7 @@ export function countedWhen(
 export const openedWrongly = (
   call: LedgerCall,
   changes: readonly Pick<AdjustedItem, 'productId' | 'delta'>[],
-  keeps: boolean | undefined,
+  keeps: boolean | null | undefined,
 ): readonly Miscounted[] =>
   answered(
     call,

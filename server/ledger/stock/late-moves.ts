@@ -122,7 +122,7 @@ export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
   const { id, date: day, placeId, countedAt, isOpening, items, keepsCount } = change;
   // A repeat has changed what was counted already.
   if (findOwn(call, 'stock_adjustment', id)) return post();
-  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keepsCount ?? undefined), post);
+  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keepsCount), post);
   const changes = items.flatMap(({ productId, delta }) =>
     delta === undefined ? [] : [opposite({ productId, qty: delta })],
   );

@@ -15,7 +15,7 @@ interface Wanted {
   /** In ten-thousandths. */
   readonly qty?: bigint | undefined;
   readonly unitCostMinor?: number | undefined;
-  readonly keepsCount?: boolean | undefined;
+  readonly keepsCount?: boolean | null | undefined;
 }
 
 /** Corrects a wrongly typed opening stock, on the day of that stock. False where nothing changes. */
