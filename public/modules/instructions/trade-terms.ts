@@ -21,10 +21,10 @@ function settleBy(command: Command, way: string | null): void {
 }
 
 function payBy(command: Command, way: string | null): void {
-  command.payment_method = SETTLED_BY.find((one) => one === way) ?? null;
+  command.payment_method = PAYMENT_METHODS.find((one) => one === way) ?? null;
   if (way !== 'split') settleBy(command, way);
 }
-const SETTLED_BY = [...WAYS_TO_PAY, 'credit', 'split'] as const;
+const PAYMENT_METHODS = [...WAYS_TO_PAY, 'credit', 'split'] as const;
 
 const isPartPaidPurchase = (command: Command) =>
   command.payment_method === 'split' && only('purchase.create', 'service.purchase')(command);

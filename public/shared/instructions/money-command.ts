@@ -335,10 +335,7 @@ function movementIn(clause: Clause): Reading {
   const [source] = sourcesIn(clause);
   if (verb === 'spend' || verb === 'buy') {
     if (subjectsOf(clause).length > 0) return ASK_PURPOSE;
-    const movement = spent(costs, source);
-    // A telephone that is bought is no telephone bill.
-    const isDevice = verb === 'buy' && costs.some((words) => /\b(?:mobiles?|(?:tele)?phones?)$/.test(words));
-    return movement instanceof Object && isDevice ? { ...movement, question: ASK_COST } : movement;
+    return spent(costs, source, verb === 'buy');
   }
   if (verb || !amountIn(clause)) return null;
   // "Bilal ko 2500 cash" says which way the money went.
@@ -409,7 +406,7 @@ function paid(clause: Clause): Reading {
   return party ? { operation: 'payment.create', party, source } : ASK_PURPOSE;
 }
 
-function spent(costs: readonly string[], source: string | undefined): Reading {
+function spent(costs: readonly string[], source: string | undefined, isBought = false): Reading {
   const cost = accountWords(spaced(costs.join(' ')))
     .replace(/\b(?:bills?|the|my|our|an?|of)\b/g, ' ')
     .replace(/\s+/g, ' ')
@@ -422,10 +419,16 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
   if (source && isKnownParty(source)) return ASK_DIRECTION;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
   const isClear =
-    costs.every((words) => isPurpose(words) || WORKER.test(words)) && !DUTY.test(cost) && !STOCK.test(cost);
+    costs.every((words) => isPurpose(words) || WORKER.test(words)) &&
+    !DUTY.test(cost) &&
+    !STOCK.test(cost) &&
+    !(isBought && costs.some((words) => TELEPHONE.test(words)));
   const question = isClear ? null : ASK_COST;
   return { operation: 'expense.create', cost, question, source };
 }
+
+/** Once bought, it is no telephone bill. */
+const TELEPHONE = /\b(?:mobiles?|(?:tele)?phones?)$/;
 
 const STOCK = /^(?:the )?(?:maal|stock|goods|saa?maa?n|sauda|items?|purchases?)$/;
 
