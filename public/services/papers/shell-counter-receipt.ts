@@ -38,18 +38,12 @@ export interface CounterReceipt {
   readonly tenderMinor: bigint;
 }
 
-/** The posted figures of the engine's answer; null when they aren't exact amounts of the business's currency. */
-export function counterPostedAmounts(
-  answer: unknown,
-  currency: string,
-  readAmount: (text: string) => bigint | Error,
-): PostedAmounts | null {
+/** The posted figures of the engine's answer; it fails, or gives null, when they aren't exact amounts of the business's currency. */
+export function counterPostedAmounts(answer: unknown, currency: string): PostedAmounts | null {
   if (!isRecord(answer) || answer.currency !== currency) return null;
-  const fields = { amt: answer.total, tax: answer.tax_amount };
-  if (typeof fields.amt !== 'string' || typeof fields.tax !== 'string') return null;
-  const [total, tax] = [readAmount(fields.amt), readAmount(fields.tax)];
-  if (total instanceof Error || tax instanceof Error || tax > total) return null;
-  return { total, tax, fields: { amt: fields.amt, tax: fields.tax } };
+  const fields = { amt: String(answer.total), tax: String(answer.tax_amount) };
+  const [total, tax] = [amountMinor(fields.amt, currency), amountMinor(fields.tax, currency)];
+  return tax > total ? null : { total, tax, fields };
 }
 
 /** What the customer gets back of a sale that came to `total`. */

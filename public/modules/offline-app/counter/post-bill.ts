@@ -87,8 +87,7 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
 
   // It is sold. From here on nothing may fail before the counter knows it, or the bill would be sold again.
   const { id, result } = answer;
-  const exactAmount = (text: string) => shell.exactMoneyText(text, { required: true });
-  const amounts = attempt(() => counterPostedAmounts(result, S.cur, exactAmount)) ?? null;
+  const amounts = attempt(() => counterPostedAmounts(result, S.cur)) ?? null;
   Object.assign(sale, { v6: true, uid: id }, amounts?.fields);
   const lastListed = makerOf(D, 'invoices') ? null : D.invoices.at(-1);
   const review: PostedSale = { ...prepared, id, amounts, lastListed };
