@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
-import { postInParts } from '../../public/services/imports/shell-import/parts.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device } from './ledger/device.ts';
 
@@ -492,27 +491,26 @@ test('what another thread writes counts at once: a long list that brings stock, 
   await sell('5');
 });
 
-test('a long list comes in whole by short steps, between which the tills sell', async ({ server }) => {
+test('a long list comes in by short steps, between which the tills sell; one that was cut off goes on where it ended', async ({
+  server,
+}) => {
   const owner = await server.signUp();
+  const { id: product_id } = await owner.post('/products', { ...sugar, opening_qty: '5' });
   const rows = Array.from({ length: 550 }, (_, at) => ({
     ...{ sku: `S${at}`, name: `Goods ${at}`, barcode: '', category_name: '', brand: '', unit: 'pcs' },
     ...{ purchase_price: '5', selling_price: '8', opening_qty: '3', opening_date: '2026-03-01', min_stock: '0' },
   }));
-  const browser = {
-    random: { uuid: randomUUID },
-    timers: { wait: async () => {}, after: () => () => {} },
-    network: { online: () => true },
-  };
-  const sent = new Set<string>();
-  const post = async (products: readonly object[], import_id: string) => {
-    const answer = await owner.post('/products/bulk-import', { products, import_id, in_steps: true });
-    // Each first answer is lost.
-    if (sent.has(import_id)) return answer;
-    sent.add(import_id);
-    throw new Error('No answer');
-  };
-  const progress = () => ({ isCancelled: () => false, say: () => {}, done: () => {} });
-  const { created, refused } = await postInParts(browser as never, { post, isCurrent: () => true, progress }, rows);
-  expect([created, refused]).toEqual([550, []]);
-  expect(sent.size).toBeGreaterThan(2);
+  const send = () => owner.post('/products/bulk-import', { products: rows });
+  const cutOff = expect(send()).rejects.toThrow();
+  await owner.post('/sales', { id: randomUUID(), items: [{ product_id, qty: '1', unit_price: '150' }] });
+  const there = (await owner.get('/products')).length;
+  expect(there).toBeGreaterThan(1);
+  expect(there).toBeLessThan(500);
+  await server.restart();
+  await cutOff;
+
+  const answer = await send();
+  expect(counted(answer)).toEqual([550, 0, 0, 0]);
+  expect(answer.products.map(({ row }: Answer) => row)).toEqual(rows.map((_, at) => at + 1));
+  expect(counted(await send())).toEqual([0, 0, 550, 0]);
 });

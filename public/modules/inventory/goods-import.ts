@@ -2,7 +2,7 @@ import type { Place } from '../../components/page.ts';
 import { refusalText } from '../../core/refusal-text.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import type { ProductCsvRow } from '../../services/imports/product-csv-import.ts';
-import { PART, takenOf } from '../../services/imports/shell-import/parts.ts';
+import { PART } from '../../services/imports/shell-import/parts.ts';
 import { validators } from '../../services/response-validators.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 
@@ -51,10 +51,9 @@ export async function sendImport(place: Pick<Place, 'postOnce'>, list: GoodsImpo
   while (list.taken < rows.length) {
     const part = rows.slice(list.taken, list.taken + PART);
     const products = part.map(({ line: _, ...row }) => row);
-    const answer = await place.postOnce('/products/bulk-import', { products, in_steps: true }, list.key);
-    const taken = takenOf(answer, part.length);
-    results.push(resultOf(answer, part.slice(0, taken)));
-    list.taken += taken;
+    const answer = await place.postOnce('/products/bulk-import', { products }, list.key);
+    results.push(resultOf(answer, part));
+    list.taken += part.length;
     list.key = newRequestId();
   }
   const sums = COUNTS.map((name) => [name, results.reduce((sum, result) => sum + result[name], 0)]);

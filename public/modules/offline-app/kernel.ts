@@ -245,7 +245,7 @@ export function installKernel(shell: Shell): KernelFunctions {
     postImportBatch: (path, rows, bodyKey = 'rows', importId, isCheck) =>
       postCanonical(path, {
         [bodyKey]: rows,
-        ...(importId && { import_id: importId, in_steps: true }),
+        ...(importId && { import_id: importId }),
         ...(isCheck && { check_only: true }),
       }),
     zarlenImportApiUrl,

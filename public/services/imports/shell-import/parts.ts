@@ -48,8 +48,7 @@ export type PostImportBatch = (
 
 export interface PartNeeds {
   /**
-   * Sends rows. The server takes as many as it can without holding up the tills, and says how many. It does nothing again for an id
-   * that it has answered, and gives the same answer.
+   * Sends rows. The server does nothing again for an id that it has answered, and gives the same answer.
    */
   post(rows: readonly object[], importId: string): Promise<object>;
   /** The import still belongs to the business and person who began it. */
@@ -64,7 +63,7 @@ export interface ImportProgress {
   done(): void;
 }
 
-/** So many rows go out at once. The server takes as many of them as the tills allow. */
+/** So many rows go out at once. */
 export const PART = 500;
 /** Longer than the server takes for a part on a slow day. What has no answer by then is lost, and asked for again. */
 const ANSWER_WITHIN_MS = 60_000;
@@ -105,7 +104,7 @@ export async function postInParts(
       try {
         const answer = await send(part);
         take(reply, answer, sent);
-        sent += takenOf(answer, part.length);
+        sent += part.length;
       } catch (error) {
         reply.stopped = { ...left(sent), error, isUncertain: wasOnline && !definiteRefusal(error) };
         break;
@@ -176,12 +175,6 @@ function take(reply: ImportReply, answer: object, before: number): void {
   reply.skipped += countOf(counts.skipped);
   reply.rejected += counts.rejected === undefined ? known.size : countOf(counts.rejected);
 }
-
-/** How many rows an answer is about: the first ones, and at least one. Servers of earlier releases take all. */
-export const takenOf = (answer: unknown, sent: number): number => {
-  const taken = isRecord(answer) ? answer.taken : undefined;
-  return Number.isSafeInteger(taken) && Number(taken) > 0 ? Math.min(Number(taken), sent) : sent;
-};
 
 const listOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 

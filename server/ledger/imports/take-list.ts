@@ -1,0 +1,134 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
+import { checkKeys } from '../../business/access.ts';
+import { rehearse } from '../../business/rehearse.ts';
+import { refusalOf } from '../../http/errors.ts';
+import { type Call, Reply } from '../../http/route.ts';
+import { acceptedAnswer, bindAnswer, bodyDigest, oneAtATime, type Submission } from '../../http/submissions.ts';
+import { settleMoves } from '../stock/late-costs.ts';
+import type { RowImport, Taken } from './row-import.ts';
+
+/** How long the shop's tills wait at most for a step of a long list. */
+const STEP_MS = 250;
+/** Between two steps. Whoever waits to write looks again every tenth of a second. */
+const PAUSE_MS = 110;
+
+interface ImportedList {
+  readonly path: string;
+  /** The route that does the same for a single record. */
+  readonly as: string;
+  readonly kind: RowImport;
+  readonly rows: readonly unknown[];
+}
+
+export interface RowResult {
+  /** The row's number in the request, from 1. */
+  readonly row: number;
+  readonly ok: boolean;
+  readonly error?: string;
+  /** The message with its values apart, for its translation. */
+  readonly phrase?: unknown;
+  readonly code?: string;
+  /** Left out, because the book may have the same already. The person says whether it is a further one. */
+  readonly alike?: true;
+}
+
+/** What became of each row, in their order. */
+type Outcome = readonly (readonly [Taken | 'rejected', RowResult])[];
+
+type ImportCall = Call & {
+  readonly body: { readonly import_id: string | undefined; readonly check_only: boolean | undefined };
+};
+
+/**
+ * Takes a list in short steps, between which the shop's tills sell. A repeat after a lost answer gets the first answer, or goes on
+ * where the first sending has ended.
+ */
+export async function takeList(
+  call: ImportCall,
+  list: ImportedList,
+  answerOf: (results: readonly RowResult[]) => object,
+): Promise<object> {
+  const { book, body, now, businesses, tenant } = call;
+  const known = (key: string, content?: unknown): Submission => {
+    return { personId: call.session.personId, key, method: 'POST', path: list.path, body: content };
+  };
+  const whole = body.import_id ? known(body.import_id, list.rows) : undefined;
+  // What comes without an id is meant anew on another day.
+  const name = `${body.import_id ?? call.submission?.key ?? call.today} ${bodyDigest(list.rows)}`;
+
+  return oneAtATime(businesses.works, tenant.id, known(name), async () => {
+    const first = whole && acceptedAnswer(book, whole);
+    if (first) return new Reply(first.answer, { headers: { 'content-type': 'application/json' } });
+
+    const steps: Submission[] = [];
+    const done: Outcome[number][] = [];
+    while (done.length < list.rows.length) {
+      if (done.length > 0) await wait(PAUSE_MS);
+      if (body.check_only) {
+        done.push(...rehearse(book, () => takeStep(call, list, done.length)));
+        continue;
+      }
+      const step = known(`${name} ${done.length}`);
+      steps.push(step);
+      const outcome = book.transaction((): Outcome => {
+        const before = acceptedAnswer(book, step);
+        if (before) return JSON.parse(before.answer);
+        const taken = takeStep(call, list, done.length);
+        bindAnswer(book, step, { status: 200, answer: JSON.stringify(taken) }, now);
+        return taken;
+      });
+      done.push(...outcome);
+    }
+
+    return call.write(() => {
+      for (const { personId, key } of steps) {
+        book.run('DELETE FROM server_submissions WHERE person_id = ? AND key = ?', [personId, key]);
+      }
+      const count = (...kinds: (Taken | 'rejected')[]) => done.filter(([became]) => kinds.includes(became)).length;
+      const answer = {
+        imported: count('created', 'updated'),
+        created: count('created'),
+        updated: count('updated'),
+        skipped: count('skipped', 'alike'),
+        rejected: count('rejected'),
+        ...answerOf(done.map(([, result]) => result)),
+      };
+      // Under the key of the request itself it is kept by itself.
+      if (whole && whole.key !== call.submission?.key)
+        bindAnswer(book, whole, { status: 200, answer: JSON.stringify(answer) }, now);
+      return answer;
+    });
+  });
+}
+
+/** Takes as many rows as a moment allows, one by one: one that is refused leaves nothing behind and stops no other. */
+function takeStep(call: ImportCall, { kind, rows, as }: ImportedList, before: number): Outcome {
+  const take = kind(call);
+  const until = performance.now() + STEP_MS;
+  const outcome: Outcome[number][] = [];
+  for (const content of rows.slice(before)) {
+    outcome.push(takeRow(call, () => take(content), before + outcome.length + 1, as));
+    if (performance.now() >= until) break;
+  }
+  return outcome;
+}
+
+function takeRow(call: ImportCall, take: () => Taken, row: number, as: string): Outcome[number] {
+  try {
+    const taken = call.book.transaction(() => {
+      const done = take();
+      if (done === 'updated') checkKeys(call.tenant, call.role, requestCapabilityKeys('PUT', `${as}/:id`));
+      settleMoves(call);
+      return done;
+    });
+    return [taken, { row, ok: true, ...(taken === 'alike' && { alike: true }) }];
+  } catch (error) {
+    const { status, code, message, details } = refusalOf(error);
+    // The server can't write now, so all other rows would fail, too.
+    if (status === 503) throw error;
+    if (status >= 500) console.error(`Row ${row} of an import failed:`, error);
+    const phrase = details.phrase !== undefined && { phrase: details.phrase };
+    return ['rejected', { row, ok: false, error: message, ...phrase, code }];
+  }
+}
