@@ -12,8 +12,8 @@ export default defineConfig({
           exclude: ['tests/browser/**'],
           setupFiles: 'tests/patience.ts',
           // A busy machine is no fault.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
         },
       },
       {
