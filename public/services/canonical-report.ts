@@ -1,36 +1,7 @@
+import type { FinancialReport } from '../../packages/database/reads/ledger-report.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { divRound, writeDecimal } from '../../packages/shared/decimal.ts';
 import { type Minor, pageMoney } from '../shared/money.ts';
-
-/** The books of a range of days, account by account. Amounts are the digits of minor units. */
-export interface LocalFinancialReport {
-  currency: string;
-  asOf: string;
-  from?: string | null | undefined;
-  rows: LocalReportRow[];
-  totalDebitMinor: string;
-  totalCreditMinor: string;
-  differenceMinor: string;
-  balanced: boolean;
-  /** What was sold, without other income. */
-  revenueMinor: string;
-  otherIncomeMinor: string;
-  expensesMinor: string;
-  netMinor: string;
-}
-
-export interface LocalReportRow {
-  id: string;
-  code: string;
-  name: string;
-  type: string;
-  /** Debit minus credit inside the range. The other amounts count from the start of the book. */
-  periodNetDebitMinor: string;
-  debitMinor: string;
-  creditMinor: string;
-  netDebitMinor: string;
-  netCreditMinor: string;
-}
 
 /** What every trial balance says: an accountant who prepares a year from it must take off the years before. */
 export const SINCE_BEGINNING = 'Income and expenses run since the books began, not since the start of the year.';
@@ -41,7 +12,7 @@ export interface ReportRange {
 }
 
 /** The report of the device book. Without an open book it fails: an empty report would read as zero balances. */
-export function readLocalFinancialReport({ from, to }: ReportRange): LocalFinancialReport {
+export function readLocalFinancialReport({ from, to }: ReportRange): FinancialReport {
   const book = globalThis.__ZarlenCanonicalRead;
   if (!book?.available() || !book.financialReport) {
     throw new CodedError('NO_CANONICAL_BOOK', 'The canonical accounting book is unavailable on this device.');

@@ -1,3 +1,4 @@
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { exponentOf } from '../../packages/shared/currency.ts';
 import { decimalParts, writeDecimal } from '../../packages/shared/decimal.ts';
 import { largestTyped } from '../../packages/shared/largest-amount.ts';
@@ -15,6 +16,20 @@ export const majorText = ({ tenant }: Pick<LedgerCall, 'tenant'>, minor: bigint 
 export function moneyWriter({ tenant }: Pick<LedgerCall, 'tenant'>): (minor: unknown) => string {
   const decimals = exponentOf(tenant.currency);
   return (minor) => writeDecimal(BigInt(String(minor)), decimals);
+}
+
+/** What a sale or a purchase comes to, and what of that is paid and still due, for answers. */
+export function tellTotals(row: SqlRow, money: (minor: unknown) => string) {
+  const [total, paid] = [money(row.total_minor), money(row.paid_minor)];
+  const balance = money(BigInt(Number(row.total_minor)) - BigInt(Number(row.paid_minor)));
+  return {
+    total_exact: total,
+    total,
+    paid_exact: paid,
+    paid,
+    balance,
+    ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: balance }),
+  };
 }
 
 /** An amount as a screen sends it: decimal text, or a number as older forms do. */

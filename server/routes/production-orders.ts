@@ -5,8 +5,7 @@ import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import {
-  applyOverhead,
-  bookLabour,
+  bookAtRate,
   closeProductionOrder,
   completeProduction,
   findCompletion,
@@ -129,17 +128,17 @@ export default defineRoutes(
   }),
 
   post('/production-orders/:id/labor', { body: labour }, (call) => {
-    const { minutes, rate_minor, entry_date } = call.body;
-    const date = entry_date ?? call.today;
-    return once(call, { ...call.body, order: call.params.id }, () =>
-      bookLabour(call, call.params.id, { minutes, rateMinor: rateOf(rate_minor), date }),
-    );
+    const { minutes, rate_minor, entry_date: date = call.today } = call.body;
+    const terms = { amount: minutes, rateMinor: rateOf(rate_minor), date };
+    return once(call, { ...call.body, order: call.params.id }, () => bookAtRate(call, call.params.id, 'labor', terms));
   }),
 
   post('/production-orders/:id/overhead', { body: overhead }, (call) => {
-    const { basis_quantity, rate_minor, entry_date } = call.body;
-    const terms = { basis: basis_quantity, rateMinor: rateOf(rate_minor), date: entry_date ?? call.today };
-    return once(call, { ...call.body, order: call.params.id }, () => applyOverhead(call, call.params.id, terms));
+    const { basis_quantity, rate_minor, entry_date: date = call.today } = call.body;
+    const terms = { amount: basis_quantity, rateMinor: rateOf(rate_minor), date };
+    return once(call, { ...call.body, order: call.params.id }, () =>
+      bookAtRate(call, call.params.id, 'overhead', terms),
+    );
   }),
 
   post('/production-orders/:id/complete', { body: completion }, (call) => {

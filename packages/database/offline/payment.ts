@@ -120,7 +120,7 @@ export function writeOfflinePayment<Written>(
     const documents = inTurn(book.raw(), { tenantId, partyId, isCustomer }, open, documentsMinor);
     return spread(amountMinor, documents, input.settledOnDevice);
   };
-  const payload = {
+  const terms = {
     id,
     direction,
     party_id: partyId,
@@ -130,6 +130,9 @@ export function writeOfflinePayment<Written>(
     method,
     cash_account_id: cashAccountId,
     reference,
+  };
+  const payload = {
+    ...terms,
     allocation_policy: named ? 'named' : allocationPolicy,
     allocations: allocations(),
   };
@@ -138,17 +141,9 @@ export function writeOfflinePayment<Written>(
 
   const apply = (db: SqliteLike) => {
     insert(db, 'payments', {
-      id,
+      ...terms,
       ...signed,
       payment_no: number,
-      direction,
-      party_id: partyId,
-      payment_date: date,
-      amount_minor: amountMinor,
-      currency,
-      method,
-      cash_account_id: cashAccountId,
-      reference,
       request_intent: intent,
       payment_no_provisional: book.provisional,
       created_at: new Date().toISOString(),

@@ -1,6 +1,6 @@
+import type { FinancialReport } from '../../../packages/database/reads/ledger-report.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
-import type { LocalFinancialReport } from '../../services/canonical-report.ts';
 import { documentLease } from '../../services/document-delivery.ts';
 import { createDocumentPrint } from '../../services/papers/document-print.ts';
 import { readAdvance } from '../../services/parties/advance-contract.ts';
@@ -148,5 +148,5 @@ interface ShownTrends {
   readonly totalIn: bigint;
   readonly totalOut: bigint;
   readonly flow: ReturnType<CanonicalReader['cashFlow']>;
-  readonly report: LocalFinancialReport;
+  readonly report: FinancialReport;
 }

@@ -1,8 +1,8 @@
 import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
+import type { FinancialReport, ReportRow } from '../../../packages/database/reads/ledger-report.ts';
 import { magnitude, writeDecimal } from '../../../packages/shared/decimal.ts';
 import type { Minor } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
-import type { LocalFinancialReport, LocalReportRow } from '../canonical-report.ts';
 import { cutPercent, exactMinor } from '../values/exact-minor.ts';
 
 /**
@@ -11,8 +11,8 @@ import { cutPercent, exactMinor } from '../values/exact-minor.ts';
  */
 export interface BoardPackStatements {
   build(input: BoardPackInput): BoardPack;
-  profitAndLoss(report: LocalFinancialReport, subtype: Subtype): ProfitAndLoss;
-  balanceSheet(report: LocalFinancialReport, subtype: Subtype): BalanceSheet;
+  profitAndLoss(report: FinancialReport, subtype: Subtype): ProfitAndLoss;
+  balanceSheet(report: FinancialReport, subtype: Subtype): BalanceSheet;
   cash(flow: CashFlowReport | null | undefined): CashStatement;
   /** The change in per cent with one decimal; null where there was nothing before. */
   change(now: Minor, before: Minor): number | null;
@@ -24,9 +24,9 @@ export interface BoardPackStatements {
 export type Subtype = (code: string) => string;
 
 export interface BoardPackInput {
-  report: LocalFinancialReport | null | undefined;
+  report: FinancialReport | null | undefined;
   /** The month before. */
-  previous: LocalFinancialReport | null | undefined;
+  previous: FinancialReport | null | undefined;
   flow: CashFlowReport | null | undefined;
   subtype?: Subtype | undefined;
 }
@@ -140,7 +140,7 @@ function build({ report, previous, flow, subtype = () => '' }: BoardPackInput): 
   };
 }
 
-function profitAndLoss(report: LocalFinancialReport, subtype: Subtype): ProfitAndLoss {
+function profitAndLoss(report: FinancialReport, subtype: Subtype): ProfitAndLoss {
   let sales = 0n;
   let cogs = 0n;
   let opex = 0n;
@@ -178,7 +178,7 @@ const ASSET_LINES: Readonly<Record<string, BalanceLine>> = {
   Inventory: 'stock',
 };
 
-function balanceSheet(report: LocalFinancialReport, subtype: Subtype): BalanceSheet {
+function balanceSheet(report: FinancialReport, subtype: Subtype): BalanceSheet {
   const lines: Record<BalanceLine, bigint> = {
     cash: 0n,
     receivable: 0n,
@@ -227,7 +227,7 @@ function decimal(minor: Minor, exponent: number): string {
   return writeDecimal(exactMinor(minor), Math.max(0, Number(exponent) || 0));
 }
 
-function kindOf({ type }: LocalReportRow): string {
+function kindOf({ type }: ReportRow): string {
   const kind = type.toLowerCase();
   return kind === 'revenue' ? 'income' : kind;
 }

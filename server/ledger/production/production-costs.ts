@@ -95,47 +95,40 @@ function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigi
   });
 }
 
-export function bookLabour(
-  call: Call,
-  orderId: string,
-  { minutes, rateMinor, date }: { readonly minutes: number; readonly rateMinor: number; readonly date: string },
-) {
-  const order = needOpen(call, orderId, date);
-  const id = uuidv7();
+/** What is worked out by a rate, and the part of a unit in which it is measured. */
+const RATED = {
   // Minutes have two decimals, and the rate is that of an hour.
-  const cost = exactToNumber(divRound(BigInt(minutes) * BigInt(rateMinor), 6000n), 'A cost');
-  insert(call.book, 'production_labor_entries', {
-    id,
-    tenant_id: call.tenant.id,
-    production_order_id: orderId,
-    minutes_scaled: minutes,
-    rate_minor: rateMinor,
-    total_cost_minor: cost,
-    entry_date: date,
-  });
-  const credit = productionAccount(call, 'default_labor_payable_account_id');
-  return charge(call, order, { id, type: 'production_labor', part: 'labor', cost, date, credit });
-}
+  labor: { measured: 'minutes_scaled', parts: 6000n, credit: 'default_labor_payable_account_id' },
+  overhead: { measured: 'basis_quantity_scaled', parts: 1_000_000n, credit: 'default_overhead_applied_account_id' },
+} as const;
 
-export function applyOverhead(
+export function bookAtRate(
   call: Call,
   orderId: string,
-  { basis, rateMinor, date }: { readonly basis: number; readonly rateMinor: number; readonly date: string },
+  part: keyof typeof RATED,
+  { amount, rateMinor, date }: { readonly amount: number; readonly rateMinor: number; readonly date: string },
 ) {
+  const { measured, parts, credit } = RATED[part];
   const order = needOpen(call, orderId, date);
   const id = uuidv7();
-  const cost = exactToNumber(divRound(BigInt(basis) * BigInt(rateMinor), 1_000_000n), 'A cost');
-  insert(call.book, 'production_overhead_entries', {
+  const cost = exactToNumber(divRound(BigInt(amount) * BigInt(rateMinor), parts), 'A cost');
+  insert(call.book, `production_${part}_entries`, {
     id,
     tenant_id: call.tenant.id,
     production_order_id: orderId,
-    basis_quantity_scaled: basis,
+    [measured]: amount,
     rate_minor: rateMinor,
     total_cost_minor: cost,
     entry_date: date,
   });
-  const credit = productionAccount(call, 'default_overhead_applied_account_id');
-  return charge(call, order, { id, type: 'production_overhead', part: 'overhead', cost, date, credit });
+  return charge(call, order, {
+    id,
+    type: `production_${part}`,
+    part,
+    cost,
+    date,
+    credit: productionAccount(call, credit),
+  });
 }
 
 interface Charge {

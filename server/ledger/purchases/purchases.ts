@@ -18,7 +18,7 @@ import { refuse } from '../../http/refusal.ts';
 import { needExpenseAccount } from '../accounts/accounts.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
-import { moneyWriter } from '../amounts.ts';
+import { moneyWriter, tellTotals } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted, postPurchase, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
@@ -288,14 +288,7 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
 }
 
 function tellPurchase(row: SqlRow, money: (minor: unknown) => string) {
-  const [subtotal, discount, tax, total, paid] = [
-    row.subtotal_minor,
-    row.discount_minor,
-    row.tax_minor,
-    row.total_minor,
-    row.paid_minor,
-  ].map(money);
-  const outstanding = money(BigInt(Number(row.total_minor)) - BigInt(Number(row.paid_minor)));
+  const totals = tellTotals(row, money);
   return {
     id: row.id,
     bill_no: row.bill_no,
@@ -305,16 +298,11 @@ function tellPurchase(row: SqlRow, money: (minor: unknown) => string) {
     supplier_id: row.supplier_id,
     supplier_name: row.supplier_name,
     warehouse_id: row.warehouse_id,
-    subtotal,
-    discount,
-    tax_amount: tax,
-    total,
-    total_exact: total,
-    paid,
-    paid_exact: paid,
-    outstanding,
-    balance: outstanding,
-    ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: outstanding }),
+    subtotal: money(row.subtotal_minor),
+    discount: money(row.discount_minor),
+    tax_amount: money(row.tax_minor),
+    ...totals,
+    outstanding: totals.balance,
     created_at: row.created_at,
   };
 }

@@ -8,7 +8,7 @@ import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
-import { moneyWriter } from '../amounts.ts';
+import { moneyWriter, tellTotals } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { ownPayments } from '../money/payments.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
@@ -169,14 +169,7 @@ function guestsOf({ book }: LedgerCall, saleId: string): string | null {
 }
 
 function tellSale(row: SqlRow, money: (minor: unknown) => string) {
-  const [subtotal, discount, tax, total, paid] = [
-    row.subtotal_minor,
-    row.discount_minor,
-    row.tax_minor,
-    row.total_minor,
-    row.paid_minor,
-  ].map(money);
-  const balance = money(BigInt(Number(row.total_minor)) - BigInt(Number(row.paid_minor)));
+  const totals = tellTotals(row, money);
   const stamp = decodeHlc(String(row.hlc));
   return {
     id: row.id,
@@ -191,16 +184,11 @@ function tellSale(row: SqlRow, money: (minor: unknown) => string) {
     warehouse_id: row.warehouse_id,
     item_count: row.item_count,
     payment_method: row.payment_method,
-    subtotal_exact: subtotal,
-    discount_exact: discount,
-    tax_amount_exact: tax,
-    total_exact: total,
-    total,
-    paid_exact: paid,
-    paid,
-    balance_due: balance,
-    balance,
-    ...(row.status !== 'void' && { amount_paid_exact: paid, amount_due_exact: balance }),
+    subtotal_exact: money(row.subtotal_minor),
+    discount_exact: money(row.discount_minor),
+    tax_amount_exact: money(row.tax_minor),
+    ...totals,
+    balance_due: totals.balance,
     created_at: row.created_at,
     // A till may have sold it long before it could send it.
     sold_at: stamp ? new Date(stamp.physical).toISOString() : row.created_at,

@@ -31,7 +31,7 @@ test('the whole pack is numbered through, keeps a long list in order and says wh
   const receivable = { code: '1100', name: 'Debtors', type: 'Asset', debitMinor: '5010000', creditMinor: '0' };
   const owed = {
     ...report,
-    rows: [{ ...receivable, periodNetDebitMinor: '0', id: '1', netDebitMinor: '0', netCreditMinor: '0' }],
+    rows: [{ ...receivable, lines: 1, periodNetDebitMinor: '0', id: '1', netDebitMinor: '0', netCreditMinor: '0' }],
   };
   const flow = { openingMinor: 0n, closingMinor: 123456700n };
   const content = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LocalFinancialReport, LocalReportRow } from '../../../public/services/canonical-report.ts';
+import type { FinancialReport, ReportRow } from '../../../packages/database/reads/ledger-report.ts';
 import { boardPack, type CashFlowReport } from '../../../public/services/reports/board-pack.ts';
 
 const SUBTYPES: Record<string, string> = {
@@ -12,11 +12,12 @@ const SUBTYPES: Record<string, string> = {
 const subtype = (code: string) => SUBTYPES[code] ?? '';
 
 /** An account whose whole balance moved in the month: debits above zero. */
-const row = (code: string, type: string, net: number): LocalReportRow => ({
+const row = (code: string, type: string, net: number): ReportRow => ({
   id: code,
   code,
   name: `Account ${code}`,
   type,
+  lines: 1,
   periodNetDebitMinor: String(net),
   debitMinor: String(Math.max(net, 0)),
   creditMinor: String(Math.max(-net, 0)),
@@ -24,7 +25,7 @@ const row = (code: string, type: string, net: number): LocalReportRow => ({
   netCreditMinor: '0',
 });
 
-const report = (rows: LocalReportRow[], [revenue, expenses, net]: number[]): LocalFinancialReport => ({
+const report = (rows: ReportRow[], [revenue, expenses, net]: number[]): FinancialReport => ({
   currency: 'PKR',
   asOf: '2026-03-31',
   rows,

@@ -1,7 +1,7 @@
+import type { FinancialReport } from '../../../../packages/database/reads/ledger-report.ts';
 import { calendarShift } from '../../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../../packages/shared/decimal.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
-import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 
 export interface Days {
@@ -19,10 +19,10 @@ export interface TrendFigures {
   readonly outgoing: bigint;
   readonly opening: bigint;
   readonly closing: bigint;
-  readonly summary: LocalFinancialReport;
-  readonly previous: LocalFinancialReport;
+  readonly summary: FinancialReport;
+  readonly previous: FinancialReport;
   /** The report of the month so far, unless the person has chosen days. */
-  readonly expenses: LocalFinancialReport;
+  readonly expenses: FinancialReport;
 }
 
 interface Asked {
@@ -39,7 +39,7 @@ export async function readTrendFigures(
   { range, expenseRange, currency, cashCodes }: Asked,
   rest: () => Promise<void>,
 ): Promise<TrendFigures> {
-  function balancedReport(days: Days): LocalFinancialReport {
+  function balancedReport(days: Days): FinancialReport {
     const report = book().financialReport(days);
     if (report.currency !== currency) throw new Error('Report currency differs from this book');
     if (!report.balanced) throw new Error('The report ledger is not balanced');

@@ -1,8 +1,8 @@
+import type { FinancialReport } from '../../../../packages/database/reads/ledger-report.ts';
 import { sum } from '../../../../packages/shared/decimal.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { ONWARD } from '../../../core/onward.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
-import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
 import { accountNameMarkup } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import { costsWaitNote } from '../../../services/reports/costs-waiting.ts';
@@ -88,7 +88,7 @@ export function cashMarkup({ range, days, opening, closing, incoming, outgoing }
       ${inMarkup('Closing')} ${amount(closing, words)}.</small></div>`;
 }
 
-export function expenseMarkup(report: LocalFinancialReport, words: TrendWords): string {
+export function expenseMarkup(report: FinancialReport, words: TrendWords): string {
   const spent = report.rows
     .filter(({ type }) => type.toLowerCase() === 'expense')
     .map(({ code, name, periodNetDebitMinor }) => ({ code, name, minor: whole(periodNetDebitMinor) }))
