@@ -55,7 +55,7 @@ export interface BillItem {
   discount_percent: string;
   tax_percent: string;
   tax_code: string;
-  price_mode: string;
+  price_mode: 'exclusive' | 'inclusive';
   account_id: string;
 }
 
@@ -219,7 +219,7 @@ export function confirmBillUpdated(
   return saved;
 }
 
-/** The body that would leave a draft as it is. For other pages and the phone application: nothing here calls it. */
+/** The body that would leave a draft as it is. */
 export function billDraftSourceBody(bill: BillDetail): BillBody {
   return {
     party_id: bill.party_id,

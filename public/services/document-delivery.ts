@@ -28,9 +28,9 @@ export type DocumentPlatform =
 
 export interface PdfDelivery {
   platform: DocumentPlatform;
-  /** The tenant session's generation when the caller began. */
-  generation: number | undefined;
-  currentGeneration: () => number | undefined;
+  /** The tenant session's generation when the caller began; that of now when absent. */
+  generation?: number | undefined;
+  currentGeneration?: () => number | undefined;
   /** The caller's own test. */
   isCurrent?: () => boolean;
   action?: 'share' | 'download';
@@ -82,7 +82,13 @@ export function shareOrDownload(platform: DocumentPlatform): 'share' | 'download
 export async function deliverPdf(
   bytes: Uint8Array<ArrayBuffer>,
   name: string,
-  { platform, generation, currentGeneration, isCurrent = () => true, action = 'share' }: PdfDelivery,
+  {
+    platform,
+    currentGeneration = () => globalThis.ZarlenTenantSession?.generation() ?? 0,
+    generation = currentGeneration(),
+    isCurrent = () => true,
+    action = 'share',
+  }: PdfDelivery,
 ): Promise<DeliveryResult> {
   const verify = () => {
     if (currentGeneration() !== generation) throw new Error('Business changed during export');

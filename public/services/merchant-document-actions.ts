@@ -80,11 +80,8 @@ export function bindReviewedDocumentActions<Source>(
           return 'Document prepared.';
         }
         const platform = documentPlatform();
-        const currentGeneration = () => globalThis.ZarlenTenantSession?.generation();
         const { status: outcome } = await deliverPdf(pdf, fileName(model), {
           platform,
-          currentGeneration,
-          generation: currentGeneration(),
           isCurrent: isActive,
           action: platform.native ? 'share' : 'download',
         });

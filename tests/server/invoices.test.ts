@@ -110,7 +110,7 @@ test('a bill is written, posted, paid and taken back as its screens prove it', a
     discount_percent: '0',
     tax_percent: '17',
     tax_code: 'STDP',
-    price_mode: 'inclusive',
+    price_mode: 'inclusive' as const,
     account_id: idOf('6000'),
   };
   const body = { party_id, issue_date: day, due_date: '', po_reference: '', items: [item] };

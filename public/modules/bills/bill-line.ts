@@ -1,7 +1,7 @@
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import type { BillDetail, BillItem } from '../../services/bill-values.ts';
+import { type BillDetail, type BillItem, billDraftSourceBody } from '../../services/bill-values.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -25,18 +25,8 @@ export const blankLine = ({ tax_code = 'STD', tax_percent = '0' }: Partial<BillL
   account_id: '',
 });
 
-export const savedLines = ({ lines }: BillDetail): BillLine[] =>
-  lines.map((line) => ({
-    description: line.description,
-    quantity: line.quantity,
-    unit_price: line.unit_price_exact,
-    discount_percent: String(line.discountPercent),
-    tax_percent: String(line.taxPercent),
-    tax_code: line.tax_code,
-    price_mode: line.price_mode,
-    tax_amount: '',
-    account_id: line.account_id,
-  }));
+export const savedLines = (bill: BillDetail): BillLine[] =>
+  billDraftSourceBody(bill).items.map((line) => ({ ...line, tax_amount: '' }));
 
 /** What an instruction says of a line. A tax that it doesn't name is left for the person to fill in. */
 export function instructedLine(line: Fields): BillLine {

@@ -74,11 +74,8 @@ export function payrollDocuments(place: Place, readEntries: () => Promise<Payrol
           return 'Payroll document prepared.';
         }
         const platform = documentPlatform();
-        const currentGeneration = () => globalThis.ZarlenTenantSession?.generation();
         const { status } = await deliverPdf(pdf ?? new Uint8Array(), name, {
           platform,
-          currentGeneration,
-          generation: currentGeneration(),
           isCurrent,
           action: platform.native ? 'share' : 'download',
         });

@@ -225,7 +225,7 @@ export async function exportSavedSalePdf(
     assertCurrent();
     return true;
   };
-  return deliverPdf(bytes, fileName(document), { platform, generation, currentGeneration, isCurrent, action });
+  return deliverPdf(bytes, fileName(document), { platform, generation, isCurrent, action });
 }
 
 /** The numbers of a business may have slashes. */

@@ -150,7 +150,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
 
   async function deliver(receipt: CounterReceipt, action: 'download' | 'share'): Promise<void> {
     const isCurrent = () => counterSaleDone === receipt && page?.classList.contains('on') === true;
-    const generation = globalThis.ZarlenTenantSession?.generation();
+    const generation = shell.tenantGeneration();
     const delivery = documentPlatform(platform);
     const model = counterReceiptDocument(receipt, { business: S.tenant, online: S.online, majorOf });
     const branded = await shell.withLetterhead(model, isCurrent);
@@ -159,7 +159,6 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     await deliverPdf(bytes, receiptFileName(receipt), {
       platform: delivery,
       generation,
-      currentGeneration: () => globalThis.ZarlenTenantSession?.generation(),
       isCurrent,
       action,
     });

@@ -42,7 +42,6 @@ export async function issuePaper(
       await deliverPdf(pdf, fileName, {
         platform: delivery,
         generation,
-        currentGeneration: tenantGeneration,
         isCurrent,
         action: as === 'share' ? shareOrDownload(delivery) : 'download',
       });

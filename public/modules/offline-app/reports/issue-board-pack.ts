@@ -71,7 +71,6 @@ export async function issueBoardPack(
         return deliverPdf(bytes, name, {
           platform: delivery,
           generation,
-          currentGeneration: tenantGeneration,
           isCurrent,
           action: shareOrDownload(delivery),
         });
