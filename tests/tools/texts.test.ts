@@ -24,7 +24,13 @@ test('a text has a translation for each thing that it stands for, and none is sa
     '“To [where]” has no translations',
     '“To [which day]” is a meaning that no source names',
   ]);
-  expect(faultsOf('<div aria-label="Ways to pay">', 'To pay\n')).toEqual(['“Ways to pay” has no row']);
+  for (const said of [
+    '<div aria-label="Ways to pay">',
+    "{ title: 'Ways to pay' }",
+    "textField('way', 'Ways to pay')",
+  ]) {
+    expect(faultsOf(said, 'To pay\n')).toEqual(['“Ways to pay” has no row']);
+  }
 });
 
 test.for<[english: string, code: Code, right: string, wrong: string]>([

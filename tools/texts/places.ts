@@ -23,8 +23,17 @@ const LITERAL = /'([A-Z](?:[^'\\\n]|\\.)*)'(?!, \{ meaning)|(?<=>)[^<>{}$`']+(?=
 const READS_TABLE = /\bbadge\((?:\.\.\.)?([A-Z_]{3,})\b/g;
 const MEANING = /\['([^'\n]+)', \{ meaning: '([^'\n]+)' \}\]/g;
 
-/** What is surely a text for people, and stands there whole. */
-const SAID = /\binMarkup\('([A-Z](?:[^'\\\n]|\\.)*)'\)|\baria-label="([^"<>{}]+)"/g;
+/** What is surely a text for people, and stands there whole: by the member that holds it, or by the function that gets it. */
+const MEMBERS =
+  'title|label|about|hint|note|subtitle|text|message|question|confirmText|saved|offline|failed|review|retry|none|one|many';
+const CALLS =
+  'inMarkup|say|tell|toast|badge|rowAction|block|option|filterChoice|laterFigure|keyFigure|num|\\w*[bB]utton|\\w*Field';
+const SAID = new RegExp(
+  String.raw`\b(?:(?:${MEMBERS}): |(?:${CALLS})\((?:'[\w-]+', |[\w.]+, )?)'([A-Z](?:[^'\\\n]|\\.)*)'|\baria-label="([^"<>{}]+)"`,
+  'g',
+);
+/** Codes such as CSV are the same in all languages, and comments show what isn't there. */
+const UNSAID = /'[A-Z]+'|^ \*.*/gm;
 
 interface Source {
   readonly path: string;
@@ -50,12 +59,14 @@ export function faultsOfSources(table: readonly Area[], sources: readonly Source
   return [...unsaid, ...unmatched([...rows.values()], sources), ...unknown(rows, sources)];
 }
 
-const unknown = (rows: ReadonlyMap<string, Row>, sources: readonly Source[]) =>
-  sources.flatMap(({ path, text }) =>
-    [...text.matchAll(SAID)]
+function unknown(rows: ReadonlyMap<string, Row>, sources: readonly Source[]): string[] {
+  const known = new Set(Array.from(rows.keys(), (english) => splitMeaning(english).text));
+  return sources.flatMap(({ path, text }) =>
+    [...text.replace(UNSAID, '').matchAll(SAID)]
       .map(([, phrase, name = '']) => (phrase ?? name).replace(/\\'/g, "'"))
-      .flatMap((said) => (rows.has(said) ? [] : [`${path}: “${said}” has no row`])),
+      .flatMap((said) => (known.has(said) ? [] : [`${path}: “${said}” has no row`])),
   );
+}
 
 function unmatched(rows: readonly Row[], sources: readonly Source[]): string[] {
   const inSources = new Map(
@@ -102,8 +113,12 @@ function placesOf(sources: readonly Source[]): ReadonlyMap<string, ReadonlyMap<P
 }
 
 function readSources(): Source[] {
-  return readdirSync('public', { recursive: true, encoding: 'utf8' })
-    .map((name) => `public/${name.replaceAll('\\', '/')}`)
-    .filter((path) => path.endsWith('.ts') && !path.includes('/uk/'))
+  return ['public', 'packages/shared']
+    .flatMap((folder) =>
+      readdirSync(folder, { recursive: true, encoding: 'utf8' }).map(
+        (name) => `${folder}/${name.replaceAll('\\', '/')}`,
+      ),
+    )
+    .filter((path) => path.endsWith('.ts') && !/\/(?:uk|scripts)\//.test(path))
     .map((path) => ({ path, text: readFileSync(path, 'utf8') }));
 }

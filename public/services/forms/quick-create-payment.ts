@@ -33,7 +33,7 @@ export async function openReceivePaymentModal(): Promise<void> {
   } catch (error) {
     if (!flow.active()) return;
     isLive = () => false;
-    toast(`${say('Failed to load unpaid invoices: ')}${reasonOf(error)}`, 'error');
+    toast(`${say('Failed to load unpaid invoices:')} ${reasonOf(error)}`, 'error');
   }
 }
 

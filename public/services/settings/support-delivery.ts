@@ -1,3 +1,4 @@
+import { say } from '../../core/phrases.ts';
 import { type DeliveryResult, isDismissal, outcomeOf, type PhoneDelivery } from '../../core/save-file.ts';
 import type { DocumentLease, DocumentPlatform } from '../document-delivery.ts';
 import { isSupportReport } from './support-report.ts';
@@ -44,7 +45,7 @@ async function share(text: string, phone: PhoneDelivery, verify: () => void): Pr
     const address = await filesystem.uri('CACHE', path);
     verify();
     if (!address) throw new Error('Support file is unavailable.');
-    const opened = sheet.share({ title: 'Zarlen support details', files: [address] });
+    const opened = sheet.share({ title: say('Zarlen support details'), files: [address] });
     await opened.catch(() => {});
     verify();
     return await outcomeOf(opened, isDismissal);
