@@ -96,7 +96,10 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, later });
+    registerRoutes(app, routes, {
+      ...{ people, businesses, now, phoneOrigins, beginDay, copies, later },
+      hasDoor: clerk !== undefined,
+    });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });

@@ -205,7 +205,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     clerk.since = now();
     clerk.mostMs = LONGEST_MS;
     clerk.counted = clerk.since;
-    if (long.has(order.what)) lines.letPass(order);
     try {
       order.begin(clerk.port);
     } catch (error) {

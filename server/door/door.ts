@@ -9,6 +9,7 @@ import { answerError } from '../http/errors.ts';
 import { listenAt } from '../http/listen.ts';
 import { phoneAccess } from '../http/origin.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
+import { goesOn } from '../http/route.ts';
 import { registerVisits } from '../http/site-visits.ts';
 import { registerStatic } from '../http/static.ts';
 import { registerSupport, type Support } from '../http/support-settings.ts';
@@ -102,7 +103,13 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
       const taken = hold.take(request.body as Readable, caller.person, most, () => socket.destroy());
       const body = await taken.catch((error) => Promise.reject(socket.destroyed ? GONE : error));
       request.raw.setTimeout(0);
-      return pass(request, caller, body).finally(body.drop).then(give);
+      try {
+        let told = await pass(request, caller, body);
+        while (goesOn(told.headers)) told = await pass(request, caller, body);
+        return give(told);
+      } finally {
+        body.drop();
+      }
     });
   });
 

@@ -9,7 +9,6 @@ import { hasRoom, needBytes, ROOM_LEFT } from '../store/room.ts';
 /** Something that was sent, whole. */
 export interface Held {
   readonly length: number;
-  /** It can be read once. */
   content(): Buffer | Readable;
   drop(): void;
 }

@@ -38,6 +38,8 @@ export interface Services {
   readonly beginDay: DailyWork;
   readonly copies: Copies;
   readonly later: LaterSteps;
+  /** Whether a door stands before this server, which lets others pass between the steps of something long (`GOES_ON`). */
+  readonly hasDoor: boolean;
 }
 
 const JSON_TYPE = 'application/json; charset=utf-8';

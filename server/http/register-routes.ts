@@ -1,5 +1,6 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { Readable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
@@ -10,7 +11,7 @@ import { bearerOf, tokenOf } from './cookie.ts';
 import { answerError } from './errors.ts';
 import { checkOrigin } from './origin.ts';
 import { refuse } from './refusal.ts';
-import type { Route } from './route.ts';
+import { goesOn, type Route } from './route.ts';
 import { registerServiceReads } from './service-access.ts';
 import { readUploads, type Upload } from './uploads.ts';
 
@@ -24,6 +25,8 @@ declare module 'fastify' {
 /** A smaller answer fits into the first packets as it is. */
 const COMPRESSED_FROM = 1024;
 const BODY_LIMIT = 2 * 1024 * 1024;
+/** Between two steps of something long, for those who came meanwhile. */
+const LETS_PASS_MS = 20;
 const STRANGERS_BODY_LIMIT = 64 * 1024;
 
 /** Puts all routes under `/api`. Whatever else is asked for there gets an answer in JSON too. */
@@ -75,9 +78,14 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           handler: async (request, answer) => {
             // The door gives it up after some seconds.
             if (route.isBrief) answer.raw.writeProcessing();
-            const { status, headers, body } = await perform(route, request, services).finally(() => {
+            let reply = await perform(route, request, services).finally(() => {
               if (route.isUpload) (request.body as Upload).drop();
             });
+            while (!services.hasDoor && goesOn(reply.headers) && !request.raw.socket.destroyed) {
+              await wait(LETS_PASS_MS);
+              reply = await perform(route, request, services);
+            }
+            const { status, headers, body } = reply;
             // An answer to HEAD has no body. Left open, a stream of events would go on for ever.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
             return answer

@@ -155,6 +155,13 @@ export class Reply {
   }
 }
 
+/**
+ * Answers instead of a handler that has done one step of something long and written down how far it is. The very request comes to it
+ * again, after those who wait.
+ */
+export const GOES_ON = new Reply('', { status: 202, headers: { 'content-type': 'text/plain', 'x-goes-on': '1' } });
+export const goesOn = (headers: Readonly<Record<string, unknown>>): boolean => headers['x-goes-on'] !== undefined;
+
 export interface Route extends RouteOptions {
   readonly method: Method;
   readonly path: string;

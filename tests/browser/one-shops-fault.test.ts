@@ -24,20 +24,23 @@ async function newShop(url: string) {
   return { owner, sell: (id: string = randomUUID()) => owner.post('/sales', saleOf(id), { 'idempotency-key': id }) };
 }
 
-/** Sells again and again, as a till does: what got no answer is sent once more. */
+/** What got no answer is sent once more. */
+async function insist(send: () => Promise<Answer>): Promise<Answer> {
+  for (;;) {
+    const answer = await send().catch(({ status }) => status === 503 || Promise.reject(status));
+    if (answer !== true) return answer;
+    await wait(20);
+  }
+}
+
+/** Sells again and again, as a till does. */
 async function sellMany(sell: (id: string) => Promise<Answer>, isOver: () => boolean) {
   const sold: string[] = [];
   let longest = 0;
   while (!isOver()) {
     const id = randomUUID();
     const begun = performance.now();
-    while (
-      !(await sell(id).then(
-        () => true,
-        ({ status }) => status !== 503 && Promise.reject(status),
-      ))
-    )
-      await wait(20);
+    await insist(() => sell(id));
     longest = Math.max(longest, performance.now() - begun);
     sold.push(id);
     await wait(20);
@@ -45,19 +48,27 @@ async function sellMany(sell: (id: string) => Promise<Answer>, isOver: () => boo
   return { sold, longest };
 }
 
-test('whatever ends or stops the processes that keep the books, each sale is kept once', async () => {
+test('whatever ends or stops the processes that keep the books, each sale and each row of a list is kept once', async () => {
   const { url, clerks } = await startBuiltServer();
   const all = await Promise.all([newShop(url), newShop(url)]);
   let isOver = false;
   const selling = all.map(({ sell }) => sellMany(sell, () => isOver));
+  const today = new Date().toISOString().slice(0, 10);
+  const rows = Array.from({ length: 600 }, (_, at) => ({
+    ...{ date: today, narration: `Fare ${at}`, debit_account: '6300', credit_account: '1000', amount_minor: 100 },
+  }));
+  const lists = all.map(({ owner }) => insist(() => owner.post('/import/journal', { rows })));
   for (let round = 0; round < 6; round += 1) {
     await wait(700);
     // One answers no more, as in a loop without an end.
     for (const clerk of clerks().slice(0, 1)) process.kill(clerk, round === 1 ? 'SIGSTOP' : 'SIGKILL');
     expect((await fetch(`${url}/healthz`)).status).toBe(200);
   }
+  expect(await Promise.all(lists)).toMatchObject(all.map(() => ({ created: 600, rejected: 0 })));
   isOver = true;
   for (const [at, { sold }] of (await Promise.all(selling)).entries()) {
+    const balance: Answer = await all[at]?.owner.get('/ledger/trial-balance');
+    expect(balance.rows).toContainEqual(expect.objectContaining({ code: '6300', net_debit: '600.00' }));
     const kept: Answer[] = await all[at]?.owner.get('/sales');
     expect(kept.map(({ id }) => id).sort()).toEqual([...sold].sort());
   }

@@ -55,6 +55,7 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     phoneOrigins: [],
     beginDay: oncePerDay(families.flatMap(({ daily = [] }) => daily)),
     copies: { renew() {}, close: async () => {} },
+    hasDoor: false,
     later: { isWaitedFor: () => false, goOn() {}, close() {} },
   });
 

@@ -1,17 +1,14 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import { requestCapabilityKeys } from '../../../public/shared/business-capabilities.ts';
 import { checkKeys } from '../../business/access.ts';
 import { rehearse } from '../../business/rehearse.ts';
 import { refusalOf } from '../../http/errors.ts';
-import { type Call, Reply } from '../../http/route.ts';
-import { acceptedAnswer, bindAnswer, bodyDigest, oneAtATime, type Submission } from '../../http/submissions.ts';
+import { type Call, GOES_ON, Reply } from '../../http/route.ts';
+import { acceptedAnswer, bindAnswer, bodyDigest, type Submission } from '../../http/submissions.ts';
 import { settleMoves } from '../stock/late-costs.ts';
 import type { RowImport, Taken } from './row-import.ts';
 
 /** How long the shop's tills wait at most for a step of a long list. */
 const STEP_MS = 250;
-/** Between two steps. Whoever waits to write looks again every tenth of a second. */
-const PAUSE_MS = 110;
 
 interface ImportedList {
   readonly path: string;
@@ -44,61 +41,57 @@ type ImportCall = Call & {
  * Takes a list in short steps, between which the shop's tills sell. A repeat after a lost answer gets the first answer, or goes on
  * where the first sending has ended.
  */
-export async function takeList(
+export function takeList(
   call: ImportCall,
   list: ImportedList,
   answerOf: (results: readonly RowResult[]) => object,
-): Promise<object> {
-  const { book, body, now, businesses, tenant } = call;
+): object {
+  const { book, body, now } = call;
   const known = (key: string, content?: unknown): Submission => {
     return { personId: call.session.personId, key, method: 'POST', path: list.path, body: content };
   };
   const whole = body.import_id ? known(body.import_id, list.rows) : undefined;
+  const first = whole && acceptedAnswer(book, whole);
+  if (first) return new Reply(first.answer, { headers: { 'content-type': 'application/json' } });
+
   // What comes without an id is meant anew on another day.
-  const name = `${body.import_id ?? call.submission?.key ?? call.today} ${bodyDigest(list.rows)}`;
-
-  return oneAtATime(businesses.works, tenant.id, known(name), async () => {
-    const first = whole && acceptedAnswer(book, whole);
-    if (first) return new Reply(first.answer, { headers: { 'content-type': 'application/json' } });
-
-    const steps: Submission[] = [];
-    const done: Outcome[number][] = [];
-    while (done.length < list.rows.length) {
-      if (done.length > 0) await wait(PAUSE_MS);
-      if (body.check_only) {
-        done.push(...rehearse(book, () => takeStep(call, list, done.length)));
-        continue;
-      }
-      const step = known(`${name} ${done.length}`);
-      steps.push(step);
-      const outcome = book.transaction((): Outcome => {
-        const before = acceptedAnswer(book, step);
-        if (before) return JSON.parse(before.answer);
-        const taken = takeStep(call, list, done.length);
-        bindAnswer(book, step, { status: 200, answer: JSON.stringify(taken) }, now);
-        return taken;
-      });
-      done.push(...outcome);
-    }
-
-    return call.write(() => {
-      for (const { personId, key } of steps) {
-        book.run('DELETE FROM server_submissions WHERE person_id = ? AND key = ?', [personId, key]);
-      }
-      const count = (...kinds: (Taken | 'rejected')[]) => done.filter(([became]) => kinds.includes(became)).length;
-      const answer = {
-        imported: count('created', 'updated'),
-        created: count('created'),
-        updated: count('updated'),
-        skipped: count('skipped', 'alike'),
-        rejected: count('rejected'),
-        ...answerOf(done.map(([, result]) => result)),
-      };
-      // Under the key of the request itself it is kept by itself.
-      if (whole && whole.key !== call.submission?.key)
-        bindAnswer(book, whole, { status: 200, answer: JSON.stringify(answer) }, now);
-      return answer;
+  const name = `${body.import_id ?? call.submission?.key ?? call.today} ${bodyDigest([list.rows, body.check_only])}`;
+  const done: Outcome[number][] = [];
+  const steps: string[] = [];
+  for (let isOver = false; done.length < list.rows.length; ) {
+    if (isOver) return GOES_ON;
+    const step = known(`${name} ${done.length}`);
+    const outcome = book.transaction((): Outcome => {
+      const before = acceptedAnswer(book, step);
+      if (before) return JSON.parse(before.answer);
+      isOver = true;
+      const take = () => takeStep(call, list, done.length);
+      const taken = body.check_only ? rehearse(book, take) : take();
+      bindAnswer(book, step, { status: 200, answer: JSON.stringify(taken) }, now);
+      return taken;
     });
+    done.push(...outcome);
+    steps.push(step.key);
+  }
+
+  return call.write(() => {
+    book.run('DELETE FROM server_submissions WHERE person_id = ? AND key IN (SELECT value FROM json_each(?))', [
+      ...[call.session.personId, JSON.stringify(steps)],
+    ]);
+    const count = (...kinds: (Taken | 'rejected')[]) => done.filter(([became]) => kinds.includes(became)).length;
+    const answer = {
+      imported: count('created', 'updated'),
+      created: count('created'),
+      updated: count('updated'),
+      skipped: count('skipped', 'alike'),
+      rejected: count('rejected'),
+      ...answerOf(done.map(([, result]) => result)),
+    };
+    // Under the key of the request itself it is kept by itself.
+    if (whole && whole.key !== call.submission?.key) {
+      bindAnswer(book, whole, { status: 200, answer: JSON.stringify(answer) }, now);
+    }
+    return answer;
   });
 }
 
