@@ -252,7 +252,7 @@ export const BUSINESS_FEATURES: readonly BusinessFeature[] = FEATURE_ROWS.map(
 );
 
 /** The server reads behind each report that can be printed or exported; ":id" stands for a record's id. */
-export const REPORT_DOCUMENT_SOURCES: Readonly<Record<string, readonly string[]>> = {
+const DOCUMENT_SOURCES = {
   tb: ['/ledger/trial-balance'],
   pl: ['/ledger/pl'],
   bs: ['/ledger/balance-sheet'],
@@ -300,7 +300,9 @@ export const REPORT_DOCUMENT_SOURCES: Readonly<Record<string, readonly string[]>
   ],
   payrollRegister: ['/payroll/runs/:id'],
   bankStatus: ['/bank-accounts/:id/register'],
-};
+} as const satisfies Readonly<Record<string, readonly string[]>>;
+export type DocumentSource = keyof typeof DOCUMENT_SOURCES;
+export const REPORT_DOCUMENT_SOURCES: Readonly<Record<string, readonly string[]>> = DOCUMENT_SOURCES;
 
 export const REPORT_DOCUMENT_ROUTES: readonly string[] = [...new Set(Object.values(REPORT_DOCUMENT_SOURCES).flat())];
 

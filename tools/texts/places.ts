@@ -23,13 +23,16 @@ const LITERAL = /'([A-Z](?:[^'\\\n]|\\.)*)'(?!, \{ meaning)|(?<=>)[^<>{}$`']+(?=
 const READS_TABLE = /\bbadge\((?:\.\.\.)?([A-Z_]{3,})\b/g;
 const MEANING = /\['([^'\n]+)', \{ meaning: '([^'\n]+)' \}\]/g;
 
-/** What is surely a text for people, and stands there whole: by the member that holds it, or by the function that gets it. */
+/**
+ * What is surely a text for people, and stands there whole: by the member that holds it, by the function that gets it, or as the name
+ * beside a key in a list.
+ */
 const MEMBERS =
   'title|label|about|hint|note|subtitle|text|message|question|confirmText|saved|offline|failed|review|retry|none|one|many';
 const CALLS =
   'inMarkup|say|tell|toast|badge|rowAction|block|option|filterChoice|laterFigure|keyFigure|num|\\w*[bB]utton|\\w*Field';
 const SAID = new RegExp(
-  String.raw`\b(?:(?:${MEMBERS}): |(?:${CALLS})\((?:'[\w-]+', |[\w.]+, )?)'([A-Z](?:[^'\\\n]|\\.)*)'|\baria-label="([^"<>{}]+)"`,
+  String.raw`(?:\b(?:${MEMBERS}): |\b(?:${CALLS})\((?:'[\w-]+', |[\w.]+, )?|\['[a-z][\w/-]*', (?='[A-Z][a-z ]))'([A-Z](?:[^'\\\n]|\\.)*)'|\baria-label="([^"<>{}]+)"`,
   'g',
 );
 /** Codes such as CSV are the same in all languages, and comments show what isn't there. */

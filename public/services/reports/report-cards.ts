@@ -1,3 +1,5 @@
+import type { DocumentSource } from '../../shared/business-capabilities.ts';
+
 /** A report as the hub lists it, also before there is a book to read. Who may open it goes by the same key. */
 export interface ReportCard {
   readonly k: ReportKey;
@@ -51,7 +53,7 @@ const CARDS = [
   ['tax-sum', 'Sales Tax Summary', 'Output vs input tax', 'Tax', 'tax'],
   ['c1', 'Top Debtors > 60 days', 'Saved custom report', 'Custom', 'star'],
   ['c2', 'Payroll vs Revenue', 'Saved custom report', 'Custom', 'star'],
-] as const;
+] as const satisfies readonly (readonly [DocumentSource, ...string[]])[];
 
 export const REPORT_CARDS: readonly ReportCard[] = CARDS.map(([k, n, d, g, i, only]) =>
   Object.freeze({ k, n, d, g, i, ...(only && { [only]: 1 }) }),

@@ -13,7 +13,7 @@ import type { LowItem } from '../stock/low-stock.ts';
 /**
  * The shell's reports are made when somebody opens them, from the device book as it then is. How one is added:
  *
- *  1. Its card: a row in `report-cards.ts`. Who may open it stands under the same key in `REPORT_DOCUMENT_SOURCES`.
+ *  1. Its card: a row in `report-cards.ts`. Who may open it stands under the same key in `DOCUMENT_SOURCES`.
  *  2. Its maker: a function `(needs: ReportNeeds) => ReportContent` in a file here, and its row in `report-makers.ts`.
  *     Screens, files and prints have it from there.
  *  3. Sums come from `needs.read()`, in one question for all accounts or parties; a question that is still missing is added to

@@ -26,7 +26,7 @@ export interface PartyPaperFunctions {
 
 export interface PartyPaper {
   readonly as: PaperWay;
-  /** The report whose rights it needs, by its name in `REPORT_DOCUMENT_SOURCES`. */
+  /** The report whose rights it needs, by its name in `DOCUMENT_SOURCES`. */
   readonly report?: string;
   /** What it says comes from the device's own book: it leaves without a connection too. */
   readonly isOnDevice?: boolean;
