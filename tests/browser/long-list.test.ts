@@ -7,7 +7,7 @@ const ITEMS = 20_000;
 
 /**
  * Shows the stock of a large shop, whose goods came in any order. Some of their names take two lines. The server is said to have
- * them: otherwise they would be sent, and come back as they were then.
+ * them and their opening stock: otherwise they would be sent, and come back as they were then.
  */
 async function openStock(page: Page, items = ITEMS): Promise<void> {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
@@ -16,7 +16,7 @@ async function openStock(page: Page, items = ITEMS): Promise<void> {
       const at = ((place * 7919) % count) + 1;
       const code = String(at).padStart(5, '0');
       const n = `Item ${code}${at % 7 === 0 ? ' with a name for which there is too little room on one line' : ''}`;
-      D?.items.push({ c: code, n, s: at % 90, k: '12.50', p: '15', g: 'General', sy: 'now' });
+      D?.items.push({ c: code, n, s: at % 90, k: '12.50', p: '15', g: 'General', sy: 'now', so: 'now' });
     }
     ZarlenOpeningBooks?.go?.('stock');
   }, items);
@@ -179,7 +179,7 @@ test('goods that move up at the till take neither the tap nor the Enter that was
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => {
     for (let at = 1; at <= 1000; at += 1)
-      D?.items.push({ c: `G${at}`, n: `Item ${at}`, s: 90, k: '12.50', p: '15', g: 'General' });
+      D?.items.push({ c: `G${at}`, n: `Item ${at}`, s: 90, k: '12.50', p: '15', g: 'General', sy: 'now', so: 'now' });
     ZarlenOpeningBooks?.go?.('pos');
   });
   const third = page.locator('[data-add="G3"]');

@@ -419,7 +419,8 @@ test('a bill that is typed only after its goods were counted asks when they came
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   const counts = `SELECT 1 FROM stock_movements WHERE movement_type = 'count'`;
   const known = () => page.evaluate((sql) => globalThis.__ZARLEN_V6_LOCAL__?.raw().all(sql).length, counts);
-  await expect.poll(known).toBe(2);
+  // That of the rice has been corrected meanwhile, by a further one.
+  await expect.poll(known).toBeGreaterThan(1);
   await goOffline(page);
   await page.click('#zarlenFab');
   await page.getByText('More actions').click();

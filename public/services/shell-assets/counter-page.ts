@@ -22,7 +22,7 @@ export const counterPage = () =>
     </div>
     <div class="tabs" id="posCats"></div>
     <div class="pgrid" id="posGrid"></div>
-    <form class="card hide" id="posNew" data-no-draft novalidate>${newItemParts('<div id="posNewFields"></div>')}
+    <form class="card hide" id="posNew" data-no-draft data-coming novalidate>${newItemParts('<div id="posNewFields"></div>')}
     </form>
     ${section('<span>Current Bill</span><span id="posLines"></span>', link('Clear bill', 'id="posClear"'))}
     <div class="card" id="posCart"></div>

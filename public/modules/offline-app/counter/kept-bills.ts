@@ -3,7 +3,6 @@ import { bookHolds } from '../../../services/offline/offline-stock-policy.ts';
 import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { type HeldBill, nextBill } from '../../../shared/counter-state.ts';
-import { isBookOpening } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
@@ -172,10 +171,12 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
     hideEnded(shell);
   });
   listen(platform.page, 'zarlen:book-ready', () => void showKept());
+  // None are coming any more.
+  listen(platform.page, 'zarlen:book-error', () => shell.redrawPage('pos'));
   listen(platform.page, 'zarlen:sync:complete', takeBackSold);
 
   return {
-    areComing: () => isBookOpening() || isReading,
+    areComing: () => isReading || (!reading && globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'initializing'),
     areKept: keeper.isKept,
     keep: () => void keeper.keep(),
     keepSoon,

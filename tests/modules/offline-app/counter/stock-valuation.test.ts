@@ -15,6 +15,8 @@ const worth = (cost_value: string, currency = 'PKR') => {
 };
 
 function openStock() {
+  const render = vi.fn();
+  vi.stubGlobal('DodevaVhellStock', { render });
   const answers: ((answer: unknown) => void)[] = [];
   vi.stubGlobal('ZarlenUploader', {
     isAuthenticated: () => true,
@@ -25,11 +27,11 @@ function openStock() {
   shell.S.online = true;
   shell.root.insertAdjacentHTML('beforeend', '<section id="p-stock" class="on"></section>');
   const state = () => [shell.STOCK_VALUATION_STATE.read?.state, shell.STOCK_VALUATION_STATE.valuation?.total];
-  return { shell, answers, state, platform: shell.platform };
+  return { shell, answers, state, render, platform: shell.platform };
 }
 
 test('only the last word of the server counts, and a busy till asks for it at most every six seconds', async () => {
-  const { shell, answers, state, platform } = openStock();
+  const { shell, answers, state, render, platform } = openStock();
   const first = shell.refreshServerStockValuation();
   expect(state()).toEqual(['loading', undefined]);
   for (let sale = 0; sale < 5; sale += 1) send(platform.page, 'zarlen:server-write');
@@ -45,8 +47,14 @@ test('only the last word of the server counts, and a busy till asks for it at mo
   const { valuation } = shell.STOCK_VALUATION_STATE;
   expect([state(), valuation?.units, valuation?.items.size]).toEqual([['ready', '90.00'], '5', 1200]);
   expect(valuation?.items.get('item-1199')).toBe('item-1199\t5');
-  for (let sale = 0; sale < 5; sale += 1) send(platform.page, 'zarlen:server-write');
-  await platform.advance(5_900);
+  render.mockClear();
+  for (let part = 0; part < 5; part += 1) {
+    send(platform.page, 'zarlen:server-write');
+    await platform.advance(300);
+  }
+  // An upload of many parts has the list drawn once.
+  expect(render).toHaveBeenCalledOnce();
+  await platform.advance(4_400);
   expect(answers.length).toBe(2);
   await platform.advance(200);
   answers[2]?.(worth('80.00'));
