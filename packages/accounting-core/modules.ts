@@ -27,7 +27,7 @@ export interface ModuleRecord {
   readonly migrations: readonly number[];
 }
 
-export const CORE: ModuleRecord = {
+export const CORE = {
   id: 'core',
   version: '1.0.0',
   name: 'Core',
@@ -116,9 +116,9 @@ export const CORE: ModuleRecord = {
   ],
   reports: ['trial-balance', 'profit-loss', 'balance-sheet', 'general-ledger', 'statements'],
   migrations: [1, 2, 3, 4, 5, 6, 8, 9],
-};
+} as const satisfies ModuleRecord;
 
-export const MODULES: readonly ModuleRecord[] = [
+const RECORDS = [
   CORE,
   {
     id: 'inventory',
@@ -341,6 +341,11 @@ export const MODULES: readonly ModuleRecord[] = [
     reports: ['budget-variance', 'depreciation-schedule'],
     migrations: [],
   },
-];
+] as const satisfies readonly ModuleRecord[];
+export const MODULES: readonly ModuleRecord[] = RECORDS;
+
+/** What a role may be allowed. */
+export type Permission = (typeof RECORDS)[number]['permissions'][number];
+export const PERMISSIONS: readonly Permission[] = [...new Set(RECORDS.flatMap(({ permissions }) => permissions))];
 
 export const BY_ID: ReadonlyMap<string, ModuleRecord> = new Map(MODULES.map((module) => [module.id, module]));

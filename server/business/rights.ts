@@ -1,3 +1,4 @@
+import type { Permission } from '../../packages/accounting-core/modules.ts';
 import {
   BUSINESS_FEATURES,
   CAPABILITY_ACTIONS,
@@ -7,7 +8,7 @@ import {
 import { permissionsOf } from './roles.ts';
 
 /** One of these permissions is enough. Without any, everybody in the business may. */
-type AnyOf = readonly string[];
+type AnyOf = readonly Permission[];
 
 interface Rights extends Partial<Record<CapabilityAction, AnyOf>> {
   /** View, print and export, where the action itself isn't named. */
@@ -17,11 +18,11 @@ interface Rights extends Partial<Record<CapabilityAction, AnyOf>> {
 }
 
 const EVERYBODY: AnyOf = [];
-const ITEMS = ['invoice.view', 'inventory.view'];
-const BOOKKEEPER = ['account.manage'];
-const SETTINGS = ['settings.manage'];
+const ITEMS: AnyOf = ['invoice.view', 'inventory.view'];
+const BOOKKEEPER: AnyOf = ['account.manage'];
+const SETTINGS: AnyOf = ['settings.manage'];
 /** Whoever may do a thing may ask for it in words. */
-const DOERS = [
+const DOERS: AnyOf = [
   'account.manage',
   'invoice.create',
   'pos.use',
@@ -237,7 +238,7 @@ function needOf(rights: Rights | undefined, key: string): AnyOf | undefined {
   return rights?.[action] ?? (reads ? rights?.read : rights?.write);
 }
 
-type RoutePermission = readonly [path: RegExp, permission: string];
+type RoutePermission = readonly [path: RegExp, permission: Permission];
 
 /** Requests that share their capability key with others and need a permission of their own as well. */
 const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermission[]>> = {
@@ -279,6 +280,6 @@ const ROUTE_PERMISSIONS: Readonly<Record<'read' | 'write', readonly RoutePermiss
 };
 
 /** The permission that this request needs besides its capability keys, if any. */
-export function routePermission(method: string, path: string): string | undefined {
+export function routePermission(method: string, path: string): Permission | undefined {
   return ROUTE_PERMISSIONS[method === 'GET' ? 'read' : 'write'].find(([route]) => route.test(path))?.[1];
 }

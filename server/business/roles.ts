@@ -1,16 +1,15 @@
-import { MODULES } from '../../packages/accounting-core/modules.ts';
+import { PERMISSIONS, type Permission } from '../../packages/accounting-core/modules.ts';
 import type { Reason } from '../../public/shared/fill-message.ts';
 import { isRole, type Role, worksAtCounter } from '../../public/shared/roles.ts';
 import { refuse } from '../http/refusal.ts';
 
-const ALL_PERMISSIONS = [...new Set(MODULES.flatMap(({ permissions }) => permissions))];
-const allBut = (...withheld: string[]) => ALL_PERMISSIONS.filter((permission) => !withheld.includes(permission));
+const allBut = (...withheld: Permission[]) => PERMISSIONS.filter((permission) => !withheld.includes(permission));
 
 /**
  * Sells and takes payment. Who sits at the reception of a salon also keeps its appointments, and needs its staff for that; who is
  * asked for a bike sees which one is free.
  */
-const COUNTER = [
+const COUNTER: readonly Permission[] = [
   'invoice.create',
   'invoice.view',
   'payment.create',
@@ -34,8 +33,8 @@ const COUNTER = [
 ];
 
 /** What a role may do. No business can give it more. */
-const PERMISSIONS: Readonly<Record<Role, readonly string[]>> = {
-  owner: ALL_PERMISSIONS,
+const OF_ROLES: Readonly<Record<Role, readonly Permission[]>> = {
+  owner: PERMISSIONS,
   admin: allBut('tenant.reset'),
   manager: allBut('tenant.reset', 'ledger.restore', 'period.reopen', 'settings.manage', 'user.manage'),
   accountant: [
@@ -110,7 +109,7 @@ const PERMISSIONS: Readonly<Record<Role, readonly string[]>> = {
 };
 
 /** The permissions of a role; none for a role that isn't known. */
-export const permissionsOf = (role: string): readonly string[] => (isRole(role) ? PERMISSIONS[role] : []);
+export const permissionsOf = (role: string): readonly Permission[] => (isRole(role) ? OF_ROLES[role] : []);
 
 const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor', 'opening', 'cost', 'total_cost_minor'];
 
@@ -128,6 +127,6 @@ export const notAllowed = (role: string): string =>
 export const seesBooks = (role: string): boolean => permissionsOf(role).includes('report.view');
 
 /** Refuses whoever lacks the permission, where the rights of the request don't decide that already. */
-export function needPermission(role: string, permission: string, reason: Reason = notAllowed(role)): void {
+export function needPermission(role: string, permission: Permission, reason: Reason = notAllowed(role)): void {
   if (!permissionsOf(role).includes(permission)) refuse(403, 'FORBIDDEN', reason);
 }
