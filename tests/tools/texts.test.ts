@@ -31,6 +31,7 @@ test('a text has a translation for each thing that it stands for, and none is sa
   ]) {
     expect(faultsOf(said, 'To pay\n')).toEqual(['“Ways to pay” has no row']);
   }
+  expect(faultsOf("const OWES = 'Owes {amount}';", 'Owes\n')).toEqual(['“Owes {amount}” has no row']);
 });
 
 test.for<[english: string, code: Code, right: string, wrong: string]>([

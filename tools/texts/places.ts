@@ -24,15 +24,17 @@ const READS_TABLE = /\bbadge\((?:\.\.\.)?([A-Z_]{3,})\b/g;
 const MEANING = /\['([^'\n]+)', \{ meaning: '([^'\n]+)' \}\]/g;
 
 /**
- * What is surely a text for people, and stands there whole: by the member that holds it, by the function that gets it, or as the name
- * beside a key in a list.
+ * What is surely a text for people, and stands there whole: by the member that holds it, by the function that gets it, as the name
+ * beside a key in a list, or because values come into it.
  */
 const MEMBERS =
   'title|label|about|hint|note|subtitle|text|message|question|confirmText|saved|offline|failed|review|retry|none|one|many';
 const CALLS =
   'inMarkup|say|tell|toast|badge|rowAction|block|option|filterChoice|laterFigure|keyFigure|num|\\w*[bB]utton|\\w*Field';
+const BEFORE = String.raw`\b(?:${MEMBERS}): |\b(?:${CALLS})\((?:'[\w-]+', |[\w.]+, )?|\['[a-z][\w/-]*', (?='[A-Z][a-z ])`;
+const LETTERS = String.raw`(?:[^'\\\n]|\\.)*`;
 const SAID = new RegExp(
-  String.raw`(?:\b(?:${MEMBERS}): |\b(?:${CALLS})\((?:'[\w-]+', |[\w.]+, )?|\['[a-z][\w/-]*', (?='[A-Z][a-z ]))'([A-Z](?:[^'\\\n]|\\.)*)'|\baria-label="([^"<>{}]+)"`,
+  String.raw`(?:${BEFORE})'([A-Z]${LETTERS})'|'([A-Z"]${LETTERS}\{\w+\}${LETTERS})'|\baria-label="([^"<>{}]+)"`,
   'g',
 );
 /** Codes such as CSV are the same in all languages, and comments show what isn't there. */
@@ -66,7 +68,7 @@ function unknown(rows: ReadonlyMap<string, Row>, sources: readonly Source[]): st
   const known = new Set(Array.from(rows.keys(), (english) => splitMeaning(english).text));
   return sources.flatMap(({ path, text }) =>
     [...text.replace(UNSAID, '').matchAll(SAID)]
-      .map(([, phrase, name = '']) => (phrase ?? name).replace(/\\'/g, "'"))
+      .map(([, phrase, filled, name = '']) => (phrase ?? filled ?? name).replace(/\\'/g, "'"))
       .flatMap((said) => (known.has(said) ? [] : [`${path}: “${said}” has no row`])),
   );
 }

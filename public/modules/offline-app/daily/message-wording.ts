@@ -26,12 +26,12 @@ declare module '../context.ts' {
   interface ShellFunctions extends MessageWordingFunctions {}
 }
 
-const KINDS = [
-  ['friendly', 'Friendly reminder'],
-  ['overdue', 'Overdue reminder'],
-  ['final', 'Final reminder'],
-  ['statement', 'Statement summary'],
-] as const satisfies readonly (readonly [ReminderKind, string])[];
+const KINDS: Readonly<Record<ReminderKind, string>> = {
+  friendly: 'Friendly reminder',
+  overdue: 'Overdue reminder',
+  final: 'Final reminder',
+  statement: 'Statement summary',
+};
 
 export function installMessageWording(shell: Shell): MessageWordingFunctions {
   const { root, dailyButton, DAILY_ACTIONS_STATE: ACTIONS } = shell;
@@ -40,7 +40,7 @@ export function installMessageWording(shell: Shell): MessageWordingFunctions {
     const { templateModel: model } = item;
     if (!model) return '';
     const isLate = model.overdue !== undefined && shell.dailySortMinor(model.overdue) > 0n;
-    const options = KINDS.map(([kind, label]) => {
+    const options = Object.entries(KINDS).map(([kind, label]) => {
       const isOff = safeHtml(kind === 'overdue' && !isLate ? 'disabled' : '');
       return html`<option value="${kind}" data-i18n="${label}" ${isOff}>${say(label)}</option>`;
     });
