@@ -13,6 +13,7 @@ import { sayNote } from '../core/entry-note.ts';
 import { monthIn } from '../core/messages.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, safeHtml, ui } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
@@ -344,11 +345,15 @@ function pageMarkup(month: string): string {
         <span data-state></span>
       </div>
     </section>
-    <section class="kpis" aria-live="polite">
-      ${safeHtml(card('Total Monthly Budget', 'limit', html`${inMarkup('Period:')} <span class="num" data-month data-no-i18n></span>`))}
-      ${safeHtml(card('Actual Spending', 'spent', html`${inMarkup('Posted journal expenses')}`))}
-      ${safeHtml(card('Overall Utilization', 'use', '<div data-bar></div>'))}
-      ${safeHtml(card('Over-Budget Accounts', 'over', html`${inMarkup('Accounts exceeding 100% limit')}`))}
-    </section>
+    <section data-figures aria-live="polite">${sumsLine([
+      card(
+        'Total Monthly Budget',
+        'limit',
+        html`${inMarkup('Period:')} <span class="num" data-month data-no-i18n></span>`,
+      ),
+      card('Actual Spending', 'spent', html`${inMarkup('Posted journal expenses')}`),
+      card('Overall Utilization', 'use', '<div data-bar></div>'),
+      card('Over-Budget Accounts', 'over', html`${inMarkup('Accounts exceeding 100% limit')}`),
+    ])}</section>
     <section class="card" data-budgets></section>`;
 }

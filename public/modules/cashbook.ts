@@ -31,7 +31,7 @@ import { bankDifference } from '../services/bank-reconciliation-values.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
-import { accountName, accountTitle } from '../services/ledger/account-name.ts';
+import { accountName } from '../services/ledger/account-name.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
@@ -248,7 +248,7 @@ function linkableMarkup({ rows, linkable }: AccountList): string {
   if (heads.length === 0) return '';
   const links = heads.map(
     ({ id, code, name, currency }) => html`<div class="totals__row" data-record="${id}">
-      <span>${ownText(accountTitle({ code, name }))} <small class="muted" data-no-i18n>${currency}</small></span>
+      <span>${ownText(accountName({ c: code, n: name }))} <small class="muted" data-no-i18n>${currency}</small></span>
       ${safeHtml(rowAction('link', 'Link this account', { posts: '/bank-accounts' }))}
     </div>`,
   );

@@ -6,6 +6,7 @@ import { recordTable } from '../components/record-table.ts';
 import { statementHeader } from '../components/statements/statement-header.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
 import { refuse } from '../services/answers/answer-reading.ts';
 import { referenceReadSource } from '../services/api.ts';
@@ -146,7 +147,7 @@ function drawReport(host: HTMLElement, report: StockHistory, rows: readonly Stoc
   host.innerHTML = html`<section class="card" data-stock-history-report>
     ${safeHtml(statementHeader({ title, currency, asOf: as_of }))}
     <p class="muted">${inMarkup('As the books have it today: what was corrected later is in it. Names are those of today.')}</p>
-    <div class="kpis">${safeHtml(figures.map(([label, value]) => keyFigure(label, cost(value))).join(''))}</div>
+    ${sumsLine(figures.map(([label, value]) => keyFigure(label, cost(value))))}
     <p role="status">${inMarkup(STATUS[report.reconciliation_status])}</p>
     <p class="muted">${inMarkup('The totals are of all products, not of this page alone.')}</p>
   </section>`;

@@ -5,6 +5,7 @@ import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { html, safeHtml } from '../core.ts';
 import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { isDocumentId } from '../services/document-identity.ts';
@@ -97,11 +98,14 @@ function pageMarkup(
     safeHtml(names.map((name) => html`<section class="card" data-part="${name}"></section>`).join(''));
   return html`${safeHtml(head)}
     ${cards(detail ? ['orders'] : [])}
-    <div data-part="summary"><div class="kpis">${safeHtml(
-      keyFigure('Active BOMs', String(active)) +
-        keyFigure('Open production', '—', { found: safeHtml('data-open') }) +
+    <div data-part="summary" data-figures>${sumsLine(
+      [
+        keyFigure('Active BOMs', String(active)),
+        keyFigure('Open production', '—', { found: safeHtml('data-open') }),
         keyFigure('Accounts', inMarkup(ready ? 'Ready' : 'Set up needed')),
-    )}</div><p class="muted">${inMarkup(ABOUT_MRP)}</p></div>
+      ],
+      html`<p class="muted">${inMarkup(ABOUT_MRP)}</p>`,
+    )}</div>
     ${cards(detail ? ['centres'] : ['accounts', 'centres', 'boms', 'orders'])}`;
 }
 

@@ -10,6 +10,7 @@ import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
+import { sumsLine } from '../core/sums-line.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { accountNameMarkup } from '../services/ledger/account-name.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
@@ -205,13 +206,15 @@ function pageMarkup(): string {
     buttons: actionButton('new', 'New Recurring Schedule', { icon: 'plus', isMain: true, posts: '/recurring' }),
   });
   return html`${safeHtml(head)}
-    <div class="kpis">${safeHtml(
-      keyFigure('Active Schedules', '—', { found: safeHtml('data-active'), detail: 'Automated recurring posts' }) +
+    ${sumsLine(
+      [
+        keyFigure('Active Schedules', '—', { found: safeHtml('data-active'), detail: 'Automated recurring posts' }),
         keyFigure('Monthly Commitment', '—', {
           found: safeHtml('data-commitment'),
           detail: 'Total estimated recurring expense',
         }),
-    )}</div>
-    <p class="muted">${inMarkup('Overdue schedules are evaluated automatically when accessing the app and posted to double-entry general journal.')}</p>
+      ],
+      html`<p class="muted">${inMarkup('Overdue schedules are evaluated automatically when accessing the app and posted to double-entry general journal.')}</p>`,
+    )}
     <section class="card" data-list></section>`;
 }

@@ -9,6 +9,7 @@ import { sayNote } from '../../core/entry-note.ts';
 import { focusAgain } from '../../core/keep-focus.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts';
+import { sumsLine } from '../../core/sums-line.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { type BankAccount, type RegisterRow, readBanks, readRegister } from '../../services/bank-account-contract.ts';
 import { bankDifference, registerTotals } from '../../services/bank-reconciliation-values.ts';
@@ -122,6 +123,7 @@ function drawReport(
     keyFigure(title, safeHtml(html`<span class="${tone}" data-no-i18n>${money(amount)}</span>`), { detail });
   const counted = (one: string, many: string, count: number) => [count === 1 ? one : many, { count }] as const;
   const tiles = [
+    tile('Pending Variance', variance, isBalanced ? 'Balanced' : 'Discrepancy', isBalanced ? 'bank-in' : 'bank-out'),
     tile(
       'Cleared Receipts',
       done.in,
@@ -145,7 +147,6 @@ function drawReport(
       counted('{count} deposit in transit', '{count} deposits in transit', deposits.length),
       'bank-in',
     ),
-    tile('Pending Variance', variance, isBalanced ? 'Balanced' : 'Discrepancy', isBalanced ? 'bank-in' : 'bank-out'),
   ];
   const section = (name: string, title: string, count: number, amount: string, word: string) =>
     html`<section class="card">
@@ -160,7 +161,7 @@ function drawReport(
       html`<button type="submit" class="btn">${inMarkup('Apply Filter')}</button>`,
     ),
   )}
-    <div class="kpis">${safeHtml(tiles.join(''))}</div>
+    ${sumsLine(tiles)}
     ${safeHtml(
       section(
         'cleared',

@@ -131,6 +131,7 @@ const NAME = '(?<name>.+?)';
 const LEDGER = '(?:ledger|khaa?ta|outstanding|account|balance|hisaa?b|statement|udh?a+r|baqaya)';
 const SHOW = "(?:(?:please |show |open |view |see |give |mein |us |print |what is |what's )*)";
 const END = '(?: (?:dikhao|dikhain|dikhaein|batao|bataein|kya hai|kya hain|kitna|hai|hain|please|دکھائیں|بتائیں))*$';
+const FOR_WHAT = 'ki?raya|rent|salary|tankhwah?|mazdoori|ujrat|fees?|commission|bill';
 const LEDGERS = [
   `^${SHOW}(?:the )?${LEDGER} (?:of|for) ${NAME}${END}`,
   `^${SHOW}(?:ledger|khaa?ta) ${NAME}${END}`,
@@ -142,7 +143,8 @@ const LEDGERS = [
   `^(?:us |i |mein )*kitn[aei] (?:udh?a+r|baqaya|ba+qi|khata|paise|paisay) (?:hai |hain |len[aei]y? |den[aei]y? )*${NAME} (?:ka|ki|ke|ko|se|par)${END}`,
   `^(?:us |i |mein )*${NAME} (?:ka|ki|ke|ko|se|par) (?:kitn[aei] )?(?:udh?a+r|baqaya|ba+qi|paise|paisay) (?:kitn[aei] )?(?:hai|hain|len[aei]y?|den[aei]y?)${END}`,
   `^${NAME} kitn[aei] (?:bach[aei]|ba+qi|reh|pari|para|pare|mojood|maujood)(?: gay[aei]| gai)?${END}`,
-  `^(?:us |i |mein )*${NAME} ?(?:se|ko|ne) (?:kitn[aei] )?(?:paise |paisay |rupay |udh?a+r )?(?:len|den)[aei]y?${END}`,
+  // "Kiraya Ali ko dena hai" says for what Ali gets money, and asks nothing.
+  `^(?:us |i |mein |(?:paise|paisay|rupay|udh?a+r|baqaya) )*(?!(?:${FOR_WHAT}) )${NAME} ?(?:se|ko|ne) (?:kitn[aei] )?(?:paise |paisay |rupay |udh?a+r )?(?:len|den)[aei]y?${END}`,
   `^${SHOW}${NAME} ${LEDGER}${END}`,
   `^${SHOW}(?:the )?stock (?:of|for) ${NAME}${END}`,
   `^${SHOW}${NAME} ka stock${END}`,

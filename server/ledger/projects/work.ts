@@ -72,7 +72,10 @@ export function setTaskStatus(call: Call, projectId: string, id: string, { statu
   needOpen(project);
   const task = findTask(call, projectId, id);
   if (!NEXT[String(task.status)]?.includes(status)) {
-    refuse(409, 'TASK_STEP', ['{name} cannot make that change.', { name: String(task.title) }]);
+    refuse(409, 'TASK_STEP', [
+      '{name} can’t take that step now. Open the project again and choose one of the steps that it offers.',
+      { name: String(task.title) },
+    ]);
   }
   call.book.run('UPDATE server_project_tasks SET status = ? WHERE id = ?', [status, id]);
   return {

@@ -99,7 +99,11 @@ interface Custody {
 export function setCustody(call: Call, id: string, { expected_version: seen, status, reason, event_date }: Custody) {
   const contract = latestContract(call, id, seen);
   if (!NEXT[String(contract.status)]?.includes(status)) {
-    refuse(409, 'CONTRACT_STEP', 'This agreement cannot make that change.');
+    refuse(
+      409,
+      'CONTRACT_STEP',
+      'This agreement can’t take that step now. Open it again and choose one of the steps that it offers.',
+    );
   }
   const dated: Readonly<Record<string, string>> = { checked_out: 'checkout_date', returned: 'return_date' };
   const field = dated[status];

@@ -194,6 +194,9 @@ bilal ka khata dikhao => report.ledger Bilal
 ledger of Al Noor => report.ledger Al Noor
 bilal se kitne paise lene hain => report.ledger Bilal
 mujhe bilal se paise lene hain => report.ledger Bilal
+paise ali ko dene hain => report.ledger Ali
+kiraya ali ko dena hai => ?
+bijli company ko dena hai => report.ledger Bijli Company
 who owes me money => report.aging type=customer
 supplier payables => report.aging type=supplier
 stock report => report.inventory

@@ -7,6 +7,7 @@ import type { Shell } from '../context.ts';
 import { noneOrToCome } from '../sync/download-note.ts';
 import type { DailyParty } from './party-balances.ts';
 import {
+  aheadMarkup,
   amountMarkup,
   archivedMarkup,
   bookNoteMarkup,
@@ -100,11 +101,11 @@ export function installKhata(shell: Shell): KhataFunctions {
 
   function rowMarkup(one: DailyParty, work: readonly DailyWork[]): string {
     const { key, party, isSupplier } = one;
-    const { amount, word } = shell.dailyBalance(one);
+    const { amount, word, state } = shell.dailyBalance(one);
     const pill = shell.hasNamesake(isSupplier ? D.suppliers : D.customers, party) && namesakeMarkup(isSupplier);
     const buttons = work.map(([label, action]) => dailyButton(label, action, key).markup);
     return html`<div class="daily-row">
-      <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''} ${archivedMarkup(party)}</b><small>${ownText(party.p || party.c)}</small></span>
+      <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''} ${archivedMarkup(party)} ${state === 'ahead' ? aheadMarkup(isSupplier) : ''}</b><small>${ownText(party.p || party.c)}</small></span>
       <span data-party-balance="${party.uid}">${amount === undefined ? inMarkup(word) : amountMarkup(amount)}</span>
       <div class="daily-row-actions">${safeHtml(buttons.join(''))}</div>
     </div>`;

@@ -69,7 +69,8 @@ const SIDES = [
 ] as const;
 const sideOf = (isSupplier: boolean) => SIDES[isSupplier ? 1 : 0];
 
-const WORDS = {
+/** Who owes whom, in the words of every page. */
+export const BALANCE_WORDS = {
   customer: { owed: 'Customer owes you', ahead: 'Customer credit', settled: 'Settled' },
   supplier: { owed: 'You owe supplier', ahead: 'Supplier owes you', settled: 'Settled' },
 } as const;
@@ -91,7 +92,11 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
   /** `amount` is exact decimal text. */
   function balanceOf(amount: string, isSupplier: boolean): PartyBalance {
     const state = !/[1-9]/.test(amount) ? 'settled' : amount.startsWith('-') ? 'ahead' : 'owed';
-    return { amount: documentMoney.amount(amount), word: WORDS[isSupplier ? 'supplier' : 'customer'][state], state };
+    return {
+      amount: documentMoney.amount(amount),
+      word: BALANCE_WORDS[isSupplier ? 'supplier' : 'customer'][state],
+      state,
+    };
   }
 
   const balanceIn = (book: Book, { party, isSupplier }: DailyParty) =>

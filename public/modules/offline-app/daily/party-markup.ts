@@ -9,6 +9,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import { openingOr } from '../../../shared/device-book.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { BALANCE_WORDS } from './party-balances.ts';
 
 /** An amount at the end of a row: it is read from the left in every language. */
 export const amountMarkup = (amount: string): TrustedMarkup =>
@@ -66,6 +67,10 @@ export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {
     html`<span class="pill" title="${say(hint)}" data-i18n-title="${hint}">${inMarkup('Same name')}</span>`,
   );
 }
+
+/** Stands beside a name whose balance has a minus: nobody reads from a sign who owes whom. */
+export const aheadMarkup = (isSupplier: boolean): TrustedMarkup =>
+  safeHtml(html`<span class="pill p4">${inMarkup(BALANCE_WORDS[isSupplier ? 'supplier' : 'customer'].ahead)}</span>`);
 
 interface DuesWords {
   readonly total: string;

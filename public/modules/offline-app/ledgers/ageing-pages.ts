@@ -10,7 +10,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import { AGEING_BANDS } from '../../../shared/ageing-bands.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { knownByMarkup, namesakeMarkup } from '../daily/party-markup.ts';
+import { aheadMarkup, knownByMarkup, namesakeMarkup } from '../daily/party-markup.ts';
 import { figureCells } from '../figure-cells.ts';
 import { type AgedParties, ageInSteps, type PartyKind } from './aged-parties.ts';
 
@@ -72,7 +72,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
         ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)], AGES)
         : statusCell(isNew ? 'Pending sync: no balance yet' : 'Just added: counted once it is uploaded', COLUMNS - 1);
     return html`<tr data-led="${key}">
-      <td class="named"><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br>${knownByMarkup(party)}</td>
+      <td class="named"><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill} ${total < 0n ? aheadMarkup(kind === 'cred') : ''}<br>${knownByMarkup(party)}</td>
       ${figures}</tr>`;
   }
 
