@@ -24,7 +24,7 @@ type Shown = (page: Page) => Promise<void>;
 const PICTURES: Readonly<Record<string, { languages: readonly string[]; show: Shown }>> = {
   'dashboard-phone': { languages: ['en', 'ur'], show: (page) => open(page, 'dashboard') },
   'pos-phone': { languages: ['en', 'ur'], show: fillBill },
-  'khata-phone': { languages: ['en', 'ur'], show: showKhata },
+  'khata-phone': { languages: ['en', 'ur'], show: (page) => open(page, 'parties') },
   'sold-phone': { languages: ['en', 'ur'], show: sell },
   'offline-phone': { languages: ['en', 'ur'], show: sellOffline },
   'signup-phone': { languages: ['en'], show: signUp },
@@ -89,23 +89,42 @@ async function photograph(browser: Browser, shop: Shop, { file, name, language, 
   }, language);
   await device.request.post('/api/auth/login', { data: shop.account });
   const page = await device.newPage();
+  page.setDefaultTimeout(90_000);
   await page.goto('/app.html');
-  await page.locator('#dodevaVhell:not(.locked)').waitFor({ timeout: 90_000 });
-  await page.waitForLoadState('networkidle');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  // Until the device has the whole book.
+  await page.waitForFunction(() => {
+    const status = globalThis.__ZarlenCanonicalRead?.snapshotStatus();
+    return status?.ready && !status.partial;
+  });
   // As a new owner finds it.
   if (isPhone) await page.evaluate(() => globalThis.ZarlenInterfaceMode?.set('simple'));
   await show(page);
-  // Until the passing messages are gone, and every figure is there.
-  await page.waitForTimeout(5000);
-  await page.waitForFunction(() => !document.querySelector('.page.on [aria-busy="true"]'));
+  await standStill(page);
   await page.screenshot({ path: file });
   await device.close();
   await shrink(file);
 }
 
+/** Until every figure is there, passing messages are gone, and nothing has changed for a second and a half. */
+async function standStill(page: Page) {
+  await page.evaluate(async () => {
+    const isComing = () =>
+      document.querySelector('#toast.on, #toasts > *, .page.on :is([aria-busy="true"], [data-coming])');
+    let last = performance.now();
+    const changes = new MutationObserver(() => {
+      last = performance.now();
+    });
+    changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true });
+    while (isComing() || performance.now() - last < 1500) await new Promise((done) => setTimeout(done, 100));
+    changes.disconnect();
+  });
+}
+
 async function open(page: Page, id: string) {
   await page.locator(`#side [data-go="${id}"]`).first().dispatchEvent('click');
-  await page.waitForTimeout(800);
+  await page.locator(`#p-${id}.on`).waitFor();
+  await standStill(page);
   await page.locator('.storage-advice-close').evaluateAll((all) => {
     for (const button of all) if (button instanceof HTMLElement) button.click();
   });
@@ -151,23 +170,9 @@ async function showTrialBalance(page: Page) {
   await open(page, 'trialbalance');
 }
 
-/** Who owes what comes below the totals. */
-async function showKhata(page: Page) {
-  await open(page, 'parties');
-  // The page begins anew at its top each time that it learns more.
-  for (let time = 0; time < 5; time += 1) {
-    await page.waitForTimeout(2000);
-    const first = page.locator('.page.on').getByText('Ayesha Bibi').first();
-    await first.evaluate((name) => {
-      const main = name.closest('main');
-      main?.scrollBy(0, name.getBoundingClientRect().top - main.getBoundingClientRect().top - 102);
-    });
-  }
-}
-
 /** The message for a customer who owes something. */
 async function remind(page: Page) {
-  await showKhata(page);
+  await open(page, 'parties');
   const buttons = page.locator('.page.on').getByRole('button', { name: /^(Remind|یاد دلائیں)$/ });
   await buttons.first().click();
 }
@@ -176,6 +181,7 @@ async function remind(page: Page) {
 async function signUp(page: Page) {
   await page.context().clearCookies();
   await page.goto('/app.html?auth=signup');
+  await page.locator('#authCard:not(.restoring) input:visible').first().waitFor();
 }
 
 /** The bill is paid, and the next one can begin. */
@@ -190,8 +196,7 @@ async function sellOffline(page: Page) {
   await page.locator('#bookPinOffer .btn').click();
   for (const field of ['#pinIn', '#pinIn2']) await page.locator(field).fill('729146');
   await page.locator('#pinGo').click();
-  // Until the device has the whole book.
-  await page.waitForTimeout(15_000);
+  await standStill(page);
   await page.context().setOffline(true);
   await sell(page);
 }
