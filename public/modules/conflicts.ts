@@ -62,7 +62,7 @@ export const conflictsPage = definePage(async (page) => {
     part(root, '[data-act="back"]').focus();
   }
 
-  async function resolve(resolution: Resolution): Promise<void> {
+  async function resolve(resolution: Resolution, answer?: { readonly keeps_count: boolean }): Promise<void> {
     const { conflict } = selected ?? {};
     if (!conflict) return;
     const { id } = conflict;
@@ -70,10 +70,11 @@ export const conflictsPage = definePage(async (page) => {
     if (drops(resolution, conflict) && !(await confirmReviewedAction(page.active, dropping()))) return;
     let settled: SyncConflict;
     try {
-      settled = await service().resolveConflict(id, resolution);
+      settled = await service().resolveConflict(id, resolution, answer);
     } catch (error) {
-      const reason = settleFailure(error, false) === 'held' ? say(MAY_BE_SETTLED) : reasonOf(error);
-      return page.toast(['Error: {reason}', { reason }], 'error');
+      const isOpen = settleFailure(error, false) === 'held';
+      if (!isOpen) void tellReason(conflict);
+      return page.toast(['Error: {reason}', { reason: isOpen ? say(MAY_BE_SETTLED) : reasonOf(error) }], 'error');
     }
     page.toast(resolution === 'today' && !settled.closed_day ? ON_ITS_DAY : RESOLVED[resolution]);
     // The device that sent it learns of the decision with its next upload.
@@ -84,8 +85,22 @@ export const conflictsPage = definePage(async (page) => {
     await (page.active() ? showList() : page.redraw());
   }
 
+  /** What was settled may be refused for something else by now, such as a question. */
+  async function tellReason({ id, code }: SyncConflict): Promise<void> {
+    const now = await service()
+      .getConflict(id)
+      .catch(() => undefined);
+    if (now && now.code !== code && page.active() && selected?.conflict.id === id) showDetail(now);
+  }
+
+  /** It is posted as it was to be before the question came. */
+  const answer = (keeps_count: boolean) =>
+    resolve(selected?.conflict.is_today_open ? 'today' : 'retry', { keeps_count });
+
   serveActions(page, root, {
     back: showList,
+    'seen-by-count': () => answer(true),
+    'since-count': () => answer(false),
     accepted: () => resolve('accepted'),
     ignored: () => resolve('ignored'),
     retry: () => resolve('retry'),

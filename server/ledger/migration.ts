@@ -87,3 +87,9 @@ export const refusalCodes: Migration = {
   id: '2026-12-31 codes of refusals',
   sql: 'ALTER TABLE server_conflicts ADD COLUMN code TEXT',
 };
+
+/** What was refused only to ask something of a stock count can be answered where it is settled. */
+export const refusalQuestions: Migration = {
+  id: '2027-01-02 questions of refusals',
+  sql: 'ALTER TABLE server_conflicts ADD COLUMN asked TEXT',
+};

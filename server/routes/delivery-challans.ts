@@ -9,6 +9,7 @@ import { tellReversal } from '../ledger/reversals.ts';
 import { reverseChallan } from '../ledger/sales/order-deliveries.ts';
 import { CHALLANS, mayDispatch, postChallan, readChallan, withoutCosts } from '../ledger/stock/challans.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { postEntered, taken } from '../ledger/stock/late-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Notes that travel with goods. */
@@ -27,6 +28,7 @@ const challan = record({
   driver_name: note,
   lr_no: note,
   notes: note,
+  keeps_count: countAnswer,
   items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 500 }),
 });
 
@@ -56,17 +58,30 @@ function dispatch(call: Call & { readonly params: object; readonly body: ReturnT
   const { id: challanId = uuidv7(), dispatch_date: date = call.today, ...body } = call.body;
   if (askedBefore(call, challanId, call.body)) return { ...readChallan(call, challanId), replayed: true };
   confirmDate(call, date);
-  const { customer_id, sale_id, warehouse_id, reason, items, ...papers } = body;
-  const { replayed } = postChallan(call, {
-    id: challanId,
-    date,
-    customerId: customer_id,
-    saleId: sale_id,
-    placeId: warehouse_id,
+  const {
+    customer_id,
+    sale_id,
+    warehouse_id: placeId,
     reason,
-    papers,
-    items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
-  });
+    keeps_count: keepsCount,
+    items: goods,
+    ...papers
+  } = body;
+  const items = goods.map(({ product_id, qty }) => ({ productId: product_id, qty }));
+  // Those of a sale have left with it. Others may wait here until somebody approves it.
+  const moves = sale_id ? [] : taken(call, placeId, items);
+  const { replayed } = postEntered(call, { id: challanId, day: date, moves, keepsCount }, () =>
+    postChallan(call, {
+      id: challanId,
+      date,
+      customerId: customer_id,
+      saleId: sale_id,
+      placeId,
+      reason,
+      papers,
+      items,
+    }),
+  );
   if (!replayed) recordChange(call, { entity: 'delivery_challan', id: challanId, action: 'post' });
   return { ...readChallan(call, challanId), replayed };
 }

@@ -15,8 +15,8 @@ import {
   readReturn,
   reverseReturn,
 } from '../ledger/sales/returns.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
-import { momentEntered, takeOutReturned } from '../ledger/stock/late-moves.ts';
+import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Goods that come back from customers and go back to suppliers. */
@@ -25,10 +25,11 @@ const goods = {
   id: optional(id),
   return_date: optional(day),
   reason: optional(text(2000)),
+  keeps_count: countAnswer,
   items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 }),
 };
 const fromCustomer = record({ ...goods, sale_id: id, cash_account_id: optional(id), is_spoilt: optional(flag) });
-const reversal = record({ id: optional(id), reason: optional(text(2000)), keeps_count: optional(flag) });
+const reversal = record({ id: optional(id), reason: optional(text(2000)), keeps_count: countAnswer });
 
 /** Customers' and suppliers' returns stand in one list, under two paths. */
 const reversalOf = (path: '/returns/:id/reverse' | '/purchase-returns/:id/reverse') =>
@@ -68,7 +69,7 @@ type Goods = ReturnType<ReturnType<typeof record<typeof goods>>> & Partial<Retur
 
 function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
   const { id: returnId = uuidv7(), return_date: date = call.today, reason, items } = body;
-  const { cash_account_id, is_spoilt: isSpoilt } = body;
+  const { cash_account_id, is_spoilt: isSpoilt, keeps_count: keepsCount } = body;
   if (askedBefore(call, returnId, body)) return { ...readReturn(call, returnId), replayed: true };
   confirmDate(call, date);
   const { replayed } = postReturn(call, {
@@ -78,11 +79,10 @@ function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
     reason,
     paidFrom: cash_account_id ? moneySource(call, { cash_account_id }) : undefined,
     isSpoilt,
+    keepsCount,
+    enteredAt: momentEntered(call),
     items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
   });
-  const cameAt = momentEntered(call);
-  // Damaged goods weren't counted with the others.
-  if (!replayed && cameAt && !isSpoilt) takeOutReturned(call, returnId, cameAt);
   if (!replayed) recordChange(call, { entity: 'return', id: returnId, action: 'post' });
   return { ...readReturn(call, returnId), replayed };
 }

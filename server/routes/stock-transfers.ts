@@ -7,6 +7,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { brought, postEntered, taken } from '../ledger/stock/late-moves.ts';
 import {
   postStockTransfer,
   readStockTransfer,
@@ -22,6 +23,7 @@ const transfer = record({
   to_warehouse_id: id,
   transfer_date: optional(day),
   reason: text(500, { min: 1 }),
+  keeps_count: countAnswer,
   items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 }),
 });
 
@@ -31,16 +33,14 @@ export default defineRoutes(
 
   post('/stock-transfers', { body: transfer }, (call) => {
     const { body, today } = call;
-    const { id: transferId = uuidv7(), transfer_date: date = today } = body;
+    const { id: transferId = uuidv7(), transfer_date: date = today, keeps_count: keepsCount } = body;
+    const { from_warehouse_id: fromId, to_warehouse_id: toId } = body;
     confirmDate(call, date);
-    const { replayed } = postStockTransfer(call, {
-      id: transferId,
-      date,
-      fromId: body.from_warehouse_id,
-      toId: body.to_warehouse_id,
-      reason: body.reason.trim(),
-      items: body.items.map(({ product_id, qty }) => ({ productId: product_id, qty })),
-    });
+    const items = body.items.map(({ product_id, qty }) => ({ productId: product_id, qty }));
+    const moves = [...taken(call, fromId, items), ...brought(call, toId, items)];
+    const { replayed } = postEntered(call, { id: transferId, day: date, moves, keepsCount, isDated: true }, () =>
+      postStockTransfer(call, { id: transferId, date, fromId, toId, reason: body.reason.trim(), items }),
+    );
     if (!replayed) recordChange(call, { entity: 'stock_transfer', id: transferId, action: 'post' });
     return { ...readStockTransfer(call, transferId), replayed };
   }),

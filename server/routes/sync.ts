@@ -8,7 +8,7 @@ import { fullBookAllowed } from '../../public/shared/offline-access.ts';
 import { checkKeys } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { isTooDeep } from '../http/json.ts';
-import { digits, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { digits, flag, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { headOf } from '../ledger/feed.ts';
@@ -307,8 +307,10 @@ export default defineRoutes(
     maySee(call);
     return readConflict(call, call.params.id);
   }),
-  post('/sync/conflicts/:id/resolve', { who: 'session', body: record({ resolution }) }, (call) =>
-    resolve(call, call.params.id, call.body.resolution),
+  post(
+    '/sync/conflicts/:id/resolve',
+    { who: 'session', body: record({ resolution, keeps_count: optional(flag) }) },
+    (call) => resolve(call, call.params.id, call.body),
   ),
   post(
     '/sync/conflicts/bulk-resolve',
@@ -322,15 +324,23 @@ export default defineRoutes(
     },
   ),
   post('/sync/resolve', { who: 'session', body: record({ conflictId: id, resolution }) }, (call) =>
-    resolve(call, call.body.conflictId, call.body.resolution),
+    resolve(call, call.body.conflictId, call.body),
   ),
 );
 
-function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry' | 'today') {
+interface Settling {
+  readonly resolution: 'accepted' | 'ignored' | 'retry' | 'today';
+  /** What a stock count had seen of it, where that was asked. */
+  readonly keeps_count?: boolean | undefined;
+}
+
+function resolve(call: Call, id: string, { resolution: chosen, keeps_count }: Settling) {
   maySettle(call);
   const isDropped = chosen === 'accepted' || chosen === 'ignored';
   if (isDropped) settleConflicts(call, [id], chosen);
-  const again = isDropped ? undefined : refusedOperation(call, id);
+  const refused = isDropped ? undefined : refusedOperation(call, id);
+  const answer = keeps_count === undefined ? {} : { keeps_count };
+  const again = refused && { ...refused, payload: { ...refused.payload, ...answer } };
   const result = again && applyOperation(call, chosen === 'today' ? datedToday(call, again) : again);
   if (result?.reason) refuse(409, 'STILL_REFUSED', result.reason);
   // Somebody else settled it the other way. Without this refusal the person would enter it again, or count on it.

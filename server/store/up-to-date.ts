@@ -15,7 +15,7 @@ import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts
 import { goodsTextsMigration } from '../ledger/goods-texts.ts';
 import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/masters-migration.ts';
-import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
+import { ledgerMigration, refusalCodes, refusalQuestions } from '../ledger/migration.ts';
 import { namedEndsMigration } from '../ledger/named-ends.ts';
 import { goodsAheadMigration } from '../ledger/stock/far-ahead.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
@@ -148,6 +148,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   leanBooks,
   goodsTextsMigration,
   refusalCodes,
+  refusalQuestions,
   {
     id: '0000 business',
     sql: `

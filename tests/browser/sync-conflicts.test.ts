@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
-import { openShop } from '../server/ledger/device.ts';
-import { test } from './harness.ts';
+import { openShop, purchaseOf } from '../server/ledger/device.ts';
+import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 test('a refused sale is settled by the person who reads why', async ({ shop }) => {
@@ -57,4 +57,34 @@ test('a refused sale is settled by the person who reads why', async ({ shop }) =
   await expect.poll(held).toBe(0);
   const shown = () => page.evaluate(() => [globalThis.D?.items.map(({ s }) => s), globalThis.D?.invoices.length]);
   await expect.poll(shown).toEqual([['0'], 1]);
+});
+
+test('whoever bought before this device heard of a stock count says whether that had found the goods', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 409|Say when they came|net::ERR_|Failed to fetch/);
+  const { owner } = shop;
+  const { rice } = await openShop(owner);
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => ZarlenDB?.db?.get('SELECT 1 FROM products'));
+  await page.context().setOffline(true);
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id: rice, counted_qty: '28' }] });
+  const bill = { ...purchaseOf(rice, '8'), purchase_date: businessDay(), keeps_count: null };
+  await page.evaluate((body) => __ZarlenWriteThrough?.writeThrough('/purchases', body), bill);
+  await page.context().setOffline(false);
+  const held = async () => {
+    await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
+    return page.evaluate(() => __ZARLEN_V6_LOCAL__?.queueSummary().held);
+  };
+  await expect.poll(held).toBe(1);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await page.getByRole('button', { name: 'Sync Conflicts' }).filter({ visible: true }).click();
+  await page.getByRole('button', { name: 'Server message:' }).click();
+  await page.getByText('When did these goods come?').waitFor();
+  await page.getByRole('button', { name: 'Before the stock was counted Stock afterwards: Rice: 28' }).click();
+  await page.getByText('All Conflicts Resolved').waitFor();
+  await expect.poll(held).toBe(0);
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '28' }]);
+  await expect.poll(() => page.evaluate(() => globalThis.D?.items.map(({ s }) => s))).toEqual(['28']);
 });

@@ -131,6 +131,40 @@ test('goods that are counted between asking and approving aren’t put right twi
   expect(await balances(owner, '1200', '5100')).toEqual(['280.00', '0']);
 });
 
+test('goods that go back to a supplier leave once, though they were counted before somebody approved it', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const keeper = await server.hire(owner, 'accountant');
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  // They left with the driver, or waited for the approval.
+  for (const [counted_qty, left] of [
+    ['3', '3'],
+    ['8', '3'],
+    ['0', '0'],
+  ]) {
+    const { id: product_id } = await owner.post('/products', { name: `Rice ${counted_qty}`, selling_price: '15' });
+    const bill = { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }] };
+    const { id: purchase_id } = await owner.post('/purchases', bill);
+    const ask = (keeps_count: boolean | null): Promise<Answer> =>
+      keeper.post('/purchase-returns', { purchase_id, items: [{ product_id, qty: '5' }], keeps_count });
+    const approve = ({ approval_id: id }: Answer) => owner.post(`/correction-approvals/${id}/approve`, {});
+    const early = await ask(null);
+    server.pass({ minutes: 10 });
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
+    server.pass({ minutes: 10 });
+    if (counted_qty === '8') await approve(early);
+    else {
+      await expect(approve(early)).rejects.toMatchObject({ code: 'COUNTED_SINCE' });
+      await owner.post(`/correction-approvals/${early.approval_id}/reject`, { reason: 'Had it gone?' });
+      await expect(ask(null)).rejects.toMatchObject({ body: { asks: 'happened', counted: [{ kept: counted_qty }] } });
+      await approve(await ask(true));
+    }
+    const shelves: Answer[] = await owner.get('/stock/by-location');
+    expect(Number(shelves.find((one) => one.product_id === product_id)?.qty ?? 0)).toBe(Number(left));
+  }
+});
+
 test.for([
   { is_spoilt: false, left: '9' },
   { is_spoilt: true, left: '8' },

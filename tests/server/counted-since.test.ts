@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { encodeHlc } from '../../packages/shared/hlc.ts';
 import { type Answer, type RefusedCall, test } from './harness.ts';
+import { openShop, purchaseOf } from './ledger/device.ts';
 import { balances } from './proved.ts';
 import { openWorkshop, WIP } from './workshop.ts';
 
@@ -359,6 +361,85 @@ test('what several counts had found is asked of together, and whoever says so wi
   await count('27');
   await buy(true);
   expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '27', value: '270.00' }]);
+});
+
+test('a bill from a device that had not heard of the count waits for the answer where refused changes are settled', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, rice } = await openShop(owner);
+  const count = (counted_qty: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id: rice, counted_qty }] });
+  const onHand = async () => (await owner.get('/stock/by-location'))[0].qty;
+  const before = till.operation('purchase', purchaseOf(rice, '8'));
+  server.pass({ hours: 1 });
+  await count('28');
+  // It was entered before the count, so nobody needs to be asked.
+  expect(await till.push([before])).toMatchObject({ results: [{ status: 'applied' }] });
+  expect(await onHand()).toBe('28');
+  let there = 28;
+  for (const keeps_count of [true, false]) {
+    await count(String(there + 8));
+    server.pass({ hours: 1 });
+    const hlc = encodeHlc({ physical: server.now().getTime(), logical: 0, node: till.id });
+    const after = { ...till.operation('purchase', purchaseOf(rice, '8')), hlc };
+    expect(await till.push([after])).toMatchObject({ results: [{ status: 'rejected' }] });
+    const [refused] = (await owner.get('/sync/conflicts')).conflicts;
+    const counted = [{ kept: String(there + 8), otherwise: String(there + 16) }];
+    expect(refused).toMatchObject({ code: 'COUNTED_SINCE', asked: { asks: 'came', counted } });
+    await owner.post(`/sync/conflicts/${refused.id}/resolve`, { resolution: 'retry', keeps_count });
+    // The device sends it once more, and learns that it is there.
+    expect(await till.push([after])).toMatchObject({ results: [{ status: 'duplicate' }] });
+    there += keeps_count ? 8 : 16;
+    expect(await onHand()).toBe(String(there));
+  }
+});
+
+/** Three bags each, entered on the day after they were counted. What people write down at once is asked only if it names an earlier day. */
+const WRITTEN_LATER = [
+  { name: 'a transfer', day: 'transfer_date', shop: -3, godown: 3, isDated: true },
+  { name: 'a transfer back', day: 'transfer_date', shop: 3, godown: -3, isDated: true },
+  { name: 'a return from a customer', day: 'return_date', shop: 3, isDated: true },
+  { name: 'a return to a supplier', day: 'return_date', shop: -3 },
+  { name: 'a dispatch', day: 'dispatch_date', shop: -3 },
+];
+
+test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', async (entry, { server }) => {
+  const { name, day, shop: inShop, godown: inGodown = 0, isDated = false } = entry;
+  const { path = '', of } = OTHERS[name] ?? {};
+  const owner = await server.signUp();
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '15', opening_qty: '0' });
+  const [{ id: shop }] = await owner.get('/locations');
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'G' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  const items = (more: object) => ({ items: [{ product_id, ...more }] });
+  const purchase = await owner.post('/purchases', { supplier_id, ...items({ qty: '34', unit_cost: '10' }) });
+  const sale = await owner.post('/sales', { payment_method: 'cash', ...items({ qty: '4', unit_price: '15' }) });
+  const way = { from_warehouse_id: shop, to_warehouse_id: godown, reason: 'Room' };
+  await owner.post('/stock-transfers', { ...way, ...items({ qty: '10' }) });
+  const yesterday = server.now().toISOString().slice(0, 10);
+  const counted = [20 + inShop, 10 + inGodown];
+  for (const [at, warehouse_id] of [shop, godown].entries()) {
+    const there = items({ counted_qty: String(counted[at]) });
+    await owner.post('/stock-adjustments', { reason: 'Counted', warehouse_id, ...there });
+  }
+  server.pass({ hours: 24 });
+
+  const places = { shop, godown, sale: sale.id, purchase: purchase.id };
+  const terms = { reason: 'Written down later', ...of?.(places), ...items({ qty: '3' }) };
+  const enter = (more: object) => owner.post(path, { id: randomUUID(), ...terms, keeps_count: null, ...more });
+  const onHand = async () => {
+    const shelves: Answer[] = await owner.get('/stock/by-location');
+    return [shop, godown].map((place) => Number(shelves.find(({ warehouse_id }) => warehouse_id === place)?.qty ?? 0));
+  };
+  expect(await countedBefore(enter({ [day]: yesterday }))).toHaveLength(inGodown ? 2 : 1);
+  const entered = { id: randomUUID(), [day]: yesterday, keeps_count: true };
+  // Its answer was lost once.
+  for (const _ of [1, 2]) await enter(entered);
+  expect(await onHand()).toEqual(counted);
+  await owner.post(`${path}/${entered.id}/reverse`, path === '/stock-transfers' ? {} : { reason: 'Never happened' });
+  expect(await onHand()).toEqual(counted);
+  expect((await countedBefore(enter({}))) === undefined).toBe(isDated);
 });
 
 test('what broke before the stock was counted is lost once, though somebody types it later', async ({ server }) => {

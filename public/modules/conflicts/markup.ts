@@ -11,6 +11,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import type { ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
+import { askedOfCount, type CountAnswer } from '../../services/reviews/count-question.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 
@@ -105,9 +106,12 @@ export function detailMarkup(conflict: SyncConflict): string {
   ]);
   // It has happened all the same: what drops it must not be the first thing that offers itself.
   const isRefused = reason === 'rejected';
+  const question = conflict.asked ? askedOfCount(conflict.asked) : undefined;
   const ways =
-    (canBeToday ? actionButton('today', 'Post it today', { icon: 'check', isMain: true }) : '') +
-    (isRefused ? actionButton('retry', 'Retry', { icon: 'refresh', isMain: !canBeToday }) : '') +
+    (question
+      ? question.answers.map(answerButton).join('')
+      : (canBeToday ? actionButton('today', 'Post it today', { icon: 'check', isMain: true }) : '') +
+        (isRefused ? actionButton('retry', 'Retry', { icon: 'refresh', isMain: !canBeToday }) : '')) +
     actionButton('accepted', 'Accept Server', { icon: 'download', isMain: !isRefused }) +
     actionButton('ignored', 'Ignore', { icon: 'x' }) +
     actionButton('back', 'Cancel');
@@ -115,11 +119,13 @@ export function detailMarkup(conflict: SyncConflict): string {
   const message = server_message ? html`<p>${ownText(sayFilled(server_message))}</p>` : html`<p>${inMarkup('N/A')}</p>`;
   const note = !maySettle
     ? ''
-    : day
-      ? closedNote(day, canBeToday)
-      : code === 'INSUFFICIENT_STOCK'
-        ? shortageNote()
-        : '';
+    : question
+      ? html`<h2>${inMarkup(question.question)}</h2>`
+      : day
+        ? closedNote(day, canBeToday)
+        : code === 'INSUFFICIENT_STOCK'
+          ? shortageNote()
+          : '';
   return html`${safeHtml(head)}
     <section class="card">
       ${safeHtml(facts)}
@@ -128,6 +134,9 @@ export function detailMarkup(conflict: SyncConflict): string {
     ${safeHtml(maySettle ? html`<div class="toolbar">${safeHtml(ways)}</div>` : html`<p class="note">${inMarkup('Only the owner or an administrator can settle this.')}</p>`)}
     <details class="card"><summary>${inMarkup('Original Payload')}</summary>${safeHtml(text(indented(original_payload)))}</details>`;
 }
+
+const answerButton = ({ keeps, text }: CountAnswer) =>
+  html`<button type="button" class="btn" data-act="${keeps ? 'seen-by-count' : 'since-count'}">${text}</button>`;
 
 /** What can be done with something that happened in a month that was closed since. */
 const closedNote = (day: string, canBeToday: boolean) => html`<p class="note">

@@ -2,7 +2,7 @@ import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
-import { COUNT_QUESTION, countAnswer } from '../../services/reviews/count-question.ts';
+import { countSaid } from '../../services/reviews/count-question.ts';
 import { summaryOf } from '../../services/reviews/pending-submissions-summary.ts';
 import { searchDestination } from '../../services/search-destination.ts';
 import { reasonMarkup, SPOILT } from './return-reasons.ts';
@@ -84,7 +84,7 @@ function goodsMarkup(goods: unknown): TrustedMarkup | undefined {
   return safeHtml(texts.join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
 }
 
-function effectsOf({ money, counts_on: day, currency, body, came_instead: came }: Fields): TrustedMarkup[] {
+function effectsOf({ path, money, counts_on: day, currency, body, came_instead: came }: Fields): TrustedMarkup[] {
   const { is_spoilt: isSpoilt, keeps_count: keepsCount } = fieldsOf(body);
   const answers = [
     ...(isSpoilt ? [safeHtml(html`${inMarkup('Can it be sold again?')} ${inMarkup(SPOILT)}`)] : []),
@@ -95,9 +95,9 @@ function effectsOf({ money, counts_on: day, currency, body, came_instead: came }
           ),
         ]
       : []),
-    ...(keepsCount === undefined
-      ? []
-      : [safeHtml(html`${inMarkup(COUNT_QUESTION)} ${inMarkup(countAnswer(keepsCount))}`)]),
+    ...(typeof keepsCount === 'boolean'
+      ? [safeHtml(countSaid(keepsCount, textOf(path).endsWith('/reverse')).map(inMarkup).join(' '))]
+      : []),
   ];
   const moved = (isList(money) ? money.map(fieldsOf) : []).map(({ account, date, amount }) => {
     const text = textOf(amount);

@@ -21,6 +21,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { pagedList } from '../../services/response-validators.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
@@ -168,7 +169,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
         cash_account_id: typed('cash_account_id'),
         is_spoilt: typed('sellable') === 'no',
       });
-      return { path: KINDS[type].path, body: { ...body }, lines: lines?.all() ?? [], calls };
+      return { path: KINDS[type].path, body: { ...body, ...CAN_BE_ASKED }, lines: lines?.all() ?? [], calls };
     },
     ...(instruction &&
       !isKept && {

@@ -13,6 +13,7 @@ import { amountMinor, summaryCurrency } from '../../services/financial-summary.t
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
@@ -162,6 +163,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
         body: {
           id: newDocumentId(),
           ...body,
+          ...(isStandalone && CAN_BE_ASKED),
           ...(sale_id && { sale_id, ...(record?.customer_id ? { customer_id: record.customer_id } : {}) }),
           items: lines.all().map(({ line_id, product_id, qty }) => ({
             ...(line_id && { line_id }),

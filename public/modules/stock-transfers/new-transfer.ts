@@ -23,6 +23,7 @@ import { newDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
@@ -120,7 +121,14 @@ export async function openNewTransfer(
       const transfer_date = checked('date', () => financialDate(text('date') || undefined));
       if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this transfer');
       const items = all.map(({ product_id, qty }) => ({ product_id, qty: qty.trim() }));
-      const terms = { id: newDocumentId(), from_warehouse_id, to_warehouse_id, transfer_date, reason: text('reason') };
+      const terms = {
+        id: newDocumentId(),
+        from_warehouse_id,
+        to_warehouse_id,
+        transfer_date,
+        reason: text('reason'),
+        ...CAN_BE_ASKED,
+      };
       return { path: '/stock-transfers', body: { ...terms, items }, lines: all.map((line) => ({ ...line })), calls };
     },
     question: () => ({

@@ -25,6 +25,8 @@ export interface SyncConflict {
   readonly server_message: string | null;
   /** Which refusal it was. Those of earlier releases don't say. */
   readonly code?: string | null;
+  /** It was refused only to ask what a stock count had seen of it: that question, as `askedOfCount` reads it. */
+  readonly asked?: unknown;
   /** Whose it is and how much, where that is known. */
   readonly party_name?: string | null;
   readonly amount?: string | null;
@@ -76,10 +78,17 @@ export class ConflictAPI {
     });
   }
 
-  async resolveConflict(conflictId: string, resolution: Resolution): Promise<SyncConflict> {
+  async resolveConflict(
+    conflictId: string,
+    resolution: Resolution,
+    said?: { readonly keeps_count: boolean },
+  ): Promise<SyncConflict> {
     checkResolution(resolution, ['accepted', 'ignored', 'retry', 'today']);
     return this.#told(`resolveConflict ${conflictId} ${resolution}`, async () => {
-      const answer = await this.#post(`/conflicts/${encodeURIComponent(conflictId)}/resolve`, { resolution });
+      const answer = await this.#post(`/conflicts/${encodeURIComponent(conflictId)}/resolve`, {
+        resolution,
+        ...said,
+      });
       return answerOf('Failed to resolve conflict', answer);
     });
   }

@@ -5,10 +5,9 @@ import { fmt } from '../../core.ts';
 import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import type { ReviewedRequest } from './held-submission.ts';
 
-export const COUNT_QUESTION = 'What had the stock count found?';
+const COUNT_QUESTION = 'What had the stock count found?';
 
-/** By what a request says under `keeps_count`. */
-export const countAnswer = (keeps: unknown): string => (keeps ? 'This mistake' : 'Something else, such as a breakage');
+const countAnswer = (keeps: unknown): string => (keeps ? 'This mistake' : 'Something else, such as a breakage');
 
 /** Asked of what is typed only now. */
 const WHEN: Readonly<Record<string, string>> = {
@@ -17,11 +16,15 @@ const WHEN: Readonly<Record<string, string>> = {
 };
 const whenAnswer = (keeps: unknown): string => (keeps ? 'Before the stock was counted' : 'After the stock was counted');
 
+/** The question that somebody was asked, and the answer that a request has under `keeps_count`. */
+export const countSaid = (keeps: boolean, isTakenBack: boolean): string[] =>
+  isTakenBack ? [COUNT_QUESTION, countAnswer(keeps)] : [String(WHEN.happened), whenAnswer(keeps)];
+
 const FIELD = 'keeps_count';
 const MOST_NAMED = 5;
 
 /** An answer with the stock that there will be after it. */
-interface CountAnswer {
+export interface CountAnswer {
   readonly keeps: boolean;
   readonly text: TrustedMarkup;
 }

@@ -32,6 +32,7 @@ import {
 } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
+import { brought, type Entered, postEntered, taken } from '../stock/late-moves.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../stock/stock-adjustments.ts';
 import { costOfReturned, costOfUndone, unitCostOf } from '../stock/stock-cost.ts';
@@ -60,6 +61,8 @@ export interface GoodsReturn {
   readonly paidFrom?: MoneyAccount | undefined;
   /** Nobody can buy them any more: they leave the stock again at once, as a loss. */
   readonly isSpoilt?: boolean | undefined;
+  readonly keepsCount?: Entered['keepsCount'];
+  readonly enteredAt?: Entered['enteredAt'];
 }
 
 interface Content {
@@ -93,11 +96,27 @@ interface Content {
   }[];
 }
 
+/** Posts a return. The stock may have been counted since the goods came, or went. */
+export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
+  const { id, source, date: day, isSpoilt, keepsCount, enteredAt, items } = goods;
+  const post = () => postGoods(call, goods);
+  const document = findDocument(call, source.kind, source.id);
+  // Damaged goods weren't counted with the others.
+  if (!document || isSpoilt) return post();
+  const placeId = placeOfReturn(call, document, []);
+  if (source.kind === 'sale') {
+    const moves = brought(call, placeId, items);
+    return postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true }, post);
+  }
+  // They may have left when this was entered, or wait for its approval: only people know.
+  return postEntered(call, { id, day, moves: taken(call, placeId, items), keepsCount }, post);
+}
+
 /**
  * Posts a return at what was paid for the goods and at what they had cost. The money goes where the sale or purchase had
  * it: back over the counter, or off the party's account, where it settles the document first.
  */
-export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
+function postGoods(call: LedgerCall, goods: GoodsReturn): Posted {
   const { id, source, date, reason = null, paidFrom, isSpoilt = false } = goods;
   const items = goods.items.map(({ productId, qty }) => ({ productId, qty: qtyToScaled(qty) }));
   const asked = {

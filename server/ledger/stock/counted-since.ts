@@ -26,6 +26,13 @@ export interface Miscounted {
   readonly qty: bigint;
 }
 
+/** How much of a product has left a place, or has come where it is below zero. */
+export interface ShelfMove {
+  readonly placeId: string;
+  readonly productId: string;
+  readonly moved: bigint;
+}
+
 /** All that moves goods and can be taken back, as SQL: their index begins with the kind. */
 const MOVERS = `'sale', 'purchase', 'return', 'stock_transfer', 'stock_adjustment', 'delivery_challan', 'production_issue', 'production_completion'`;
 
@@ -148,7 +155,12 @@ function answered(
 }
 
 /** Refuses, and tells the stock of these goods after either answer. */
-export function askOfCount(call: LedgerCall, all: readonly PutRight[], sentence: string, more: object = {}): never {
+export function askOfCount(
+  call: LedgerCall,
+  all: readonly (ShelfMove & Miscounted)[],
+  sentence: string,
+  more: object = {},
+): never {
   const places = placeNames(call);
   const goods = new Map<string, { name: string; place: string; otherwise: bigint; kept: bigint }>();
   for (const { productId, placeId, moved, qty } of all) {
@@ -172,11 +184,10 @@ export function askOfCount(call: LedgerCall, all: readonly PutRight[], sentence:
  */
 export function countedWhen(
   call: LedgerCall,
-  placeId: string,
-  goods: ReadonlyMap<string, bigint>,
+  moves: readonly ShelfMove[],
   { since, isSaid }: { readonly since: string; readonly isSaid: boolean },
 ): string | undefined {
-  const late = Array.from(goods, ([productId, qty]) => ({ placeId, productId, moved: Number(qty) }));
+  const late = moves.map((move) => ({ ...move, moved: Number(move.moved) }));
   const all = miscountedBy(call, '', MOVED_LATE, [since, JSON.stringify(late)]);
   const count = all.find(({ moved, left }) => mayBeDelivery(moved - left, moved)) ?? (isSaid ? all[0] : undefined);
   return count && readDetails<{ counted_at: string }>(call, count.countId).counted_at;

@@ -1,20 +1,17 @@
-import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { countsSince, FOUND_MORE, quantityOfEach } from '../../../packages/database/offline/typed-late.ts';
 import { encodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Call } from '../../http/route.ts';
-import { findDocument, type Posted } from '../documents.ts';
+import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
-import type { Challan } from './challans.ts';
 import {
   asCounted,
   askOfCount,
-  correctCounts,
   countedWhen,
   type Miscounted,
   openedWrongly,
+  type ShelfMove,
   TAKEN_BACK,
 } from './counted-since.ts';
 import { openMovedBefore } from './first-counts.ts';
@@ -22,34 +19,58 @@ import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 
-/** Goods that a document moved before somebody counted the stock, though the server hears of it only now. */
-interface Moved {
+/** What somebody enters, or a device reports, and what it moves. The stock may have been counted since. */
+export interface Entered {
+  readonly id: string;
   readonly day: string | null | undefined;
-  readonly placeId: string | null | undefined;
-  readonly items: readonly { readonly productId: string; readonly qty: string | number }[] | null | undefined;
+  readonly moves: readonly ShelfMove[];
+  /** Whether a count had seen it already, as the person says; null where somebody enters it who can be asked. */
+  readonly keepsCount?: boolean | null | undefined;
+  /** When it was entered on a device, if not now: as devices stamp it. */
+  readonly enteredAt?: string | undefined;
+  /** Its date is that on which the goods moved. A bill often gets that of the day on which it is typed. */
+  readonly isDated?: boolean;
 }
+
+interface Line {
+  readonly productId: string;
+  readonly qty: string | number;
+}
+
+/** What lines take out of a place, the main one if none is named. */
+export function taken(call: LedgerCall, place: string | null | undefined, lines: readonly Line[]): ShelfMove[] {
+  const placeId = place ?? mainPlace(call);
+  return Array.from(quantityOfEach(lines), ([productId, moved]) => ({ placeId, productId, moved }));
+}
+
+/** What lines bring to a place. */
+export const brought = (...of: Parameters<typeof taken>): ShelfMove[] =>
+  taken(...of).map((move) => ({ ...move, moved: -move.moved }));
 
 const LATE = 'Entered after it was counted';
 
 /**
- * For a sale from before a stock count that an offline till reports only now. The count had missed these goods and booked them as
- * lost, so they are put back first, and the stock ends at what was counted.
+ * Posts what moves goods. What a count had seen before it was entered is in the stock once, which ends at what was counted: goods that
+ * the count had missed are put back first, and what it had found too early goes.
  */
-export function bringBackMissed(call: LedgerCall, sale: OfflineSale, soldAt: string): void {
-  if (sale.id && findDocument(call, 'sale', sale.id)) return;
-  const { saleDate: day, warehouseId: placeId, items } = sale;
-  correctCounts(call, LATE, missedBy(call, { day, placeId, items }, soldAt), sale.id ?? undefined);
+export function postEntered<Done extends Pick<Posted, 'id'>>(
+  call: LedgerCall,
+  entered: Entered,
+  post: () => Done,
+): Done {
+  const late = isPosted(call, entered.id) ? undefined : lateOf(call, entered);
+  if (!late) return post();
+  const posted = asCounted(call, LATE, late.seen, post, entered.id);
+  openMovedBefore(call, posted.id, late.at);
+  return posted;
 }
 
-/** The same for a dispatch without an invoice, which takes goods out of the stock as a sale does. */
-export function bringBackDispatched(
-  call: LedgerCall,
-  { id, date, placeId, saleId, items }: Challan,
-  leftAt: string,
-): void {
-  if (saleId || findOwn(call, 'delivery_challan', id)) return;
-  correctCounts(call, LATE, missedBy(call, { day: date, placeId, items }, leftAt), id);
-}
+const isPosted = ({ book }: LedgerCall, id: string): boolean =>
+  book.get(
+    `SELECT 1 FROM server_documents WHERE id = ?1 UNION ALL SELECT 1 FROM sales WHERE id = ?1
+     UNION ALL SELECT 1 FROM purchases WHERE id = ?1`,
+    [id],
+  ) !== undefined;
 
 /** When something moved that is entered only now, as devices stamp it, and what counts had seen of it already. */
 interface Late {
@@ -63,49 +84,39 @@ interface Late {
  */
 function lateOf(
   call: LedgerCall,
-  moved: Moved,
-  keeps: OfflinePurchase['keepsCount'],
-  entered: string | undefined,
+  { moves, keepsCount: keeps, enteredAt, isDated, ...entered }: Entered,
 ): Late | undefined {
-  const { day, placeId, items } = moved;
-  if (keeps || keeps === null) {
-    const since = countsSince(day ?? call.today);
-    const goods = quantityOfEach(items ?? []);
-    const at = countedWhen(call, placeId ?? mainPlace(call), goods, { since, isSaid: keeps === true });
+  const day = entered.day ?? call.today;
+  const since = isDated ? day : countsSince(day);
+  // Whoever sells something at this moment isn't asked.
+  if (keeps || (keeps === null && !(isDated && day >= call.today))) {
+    const at = countedWhen(call, moves, { since, isSaid: keeps === true });
     // What waited on a device since before the count, the count had seen anyway.
-    const seen = at && !(entered && at > entered) ? missedBy(call, { ...moved, day: since }, at) : [];
+    const seen = at && !(enteredAt && at > enteredAt) ? missedBy(call, moves, since, at) : [];
     if (at && seen.length > 0) {
       if (keeps) return { at, seen };
       const came = seen.every(({ qty }) => qty < 0n);
-      const all = seen.map((one) => ({ ...one, moved: one.qty, left: 0n }));
+      const all = seen.map((one) => ({ ...one, moved: one.qty }));
       askOfCount(call, all, came ? FOUND_MORE : FOUND_OTHERWISE, { asks: came ? 'came' : 'happened' });
     }
   }
-  return entered === undefined ? undefined : { at: entered, seen: missedBy(call, moved, entered) };
+  return enteredAt === undefined ? undefined : { at: enteredAt, seen: missedBy(call, moves, day, enteredAt) };
 }
 
 const FOUND_OTHERWISE =
   'A stock count has found another quantity of these goods than the books had. Say when this happened.';
 
-/** Posts a purchase. What a count had found of its goods before they were entered is in the stock once. */
-export function bringIn(call: LedgerCall, purchase: OfflinePurchase, entered: string | undefined, post: () => Posted) {
-  if (findDocument(call, 'purchase', purchase.id)) return post();
-  const { purchaseDate: day, warehouseId: placeId, items, keepsCount } = purchase;
-  const late = lateOf(call, { day, placeId, items: items.map(opposite) }, keepsCount, entered);
-  const posted = post();
-  if (late) takeOutFound(call, posted.id, late);
-  return posted;
+/** Posts a purchase. */
+export function bringIn(
+  call: LedgerCall,
+  purchase: OfflinePurchase,
+  enteredAt: string | undefined,
+  post: () => Posted,
+) {
+  const { id, purchaseDate: day, warehouseId, items, keepsCount } = purchase;
+  const moves = brought(call, warehouseId, items);
+  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt }, post);
 }
-
-function takeOutFound(call: LedgerCall, documentId: string, { at, seen }: Late): void {
-  correctCounts(call, LATE, seen, documentId);
-  openMovedBefore(call, documentId, at);
-}
-
-const opposite = ({ productId, qty }: { readonly productId: string; readonly qty: string | number }) => ({
-  productId,
-  qty: quantityText(-qtyToScaled(qty)),
-});
 
 /** When something was entered on a page that had no connection, as devices stamp it. */
 export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): string | undefined =>
@@ -119,37 +130,21 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
  */
 export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
   const post = () => postStockAdjustment(call, change);
-  const { id, date: day, placeId, countedAt, isOpening, items, keepsCount } = change;
-  // A repeat has changed what was counted already.
-  if (findOwn(call, 'stock_adjustment', id)) return post();
-  if (isOpening) return asCounted(call, TAKEN_BACK, openedWrongly(call, items, keepsCount), post);
-  const changes = items.flatMap(({ productId, delta }) =>
-    delta === undefined ? [] : [opposite({ productId, qty: delta })],
-  );
-  const late = lateOf(call, { day, placeId, items: changes }, keepsCount, countedAt);
-  return late ? asCounted(call, LATE, late.seen, post, id) : post();
+  const { id, date: day, placeId, countedAt: enteredAt, isOpening, items, keepsCount } = change;
+  if (isOpening) {
+    // A repeat has changed what was counted already.
+    const wrong = findOwn(call, 'stock_adjustment', id) ? [] : openedWrongly(call, items, keepsCount);
+    return asCounted(call, TAKEN_BACK, wrong, post);
+  }
+  const changes = items.flatMap(({ productId, delta: qty }) => (qty === undefined ? [] : [{ productId, qty }]));
+  return postEntered(call, { id, day, moves: brought(call, placeId, changes), keepsCount, enteredAt }, post);
 }
 
-/** For goods that a customer brought back before a stock count, entered only now. The count had found them already. */
-export function takeOutReturned(call: LedgerCall, returnId: string, at: string): void {
-  const came = call.book.all(
-    `SELECT movement_date, warehouse_id, product_id, qty_delta_scaled FROM stock_movements
-     WHERE tenant_id = ? AND source_type = 'return' AND source_id = ? AND qty_delta_scaled > 0`,
-    [call.tenant.id, returnId],
-  );
-  const seen = came.flatMap(({ movement_date, warehouse_id, product_id, qty_delta_scaled }) => {
-    const items = [{ productId: String(product_id), qty: quantityText(-BigInt(Number(qty_delta_scaled))) }];
-    return missedBy(call, { day: String(movement_date), placeId: String(warehouse_id), items }, at);
-  });
-  takeOutFound(call, returnId, { at, seen });
-}
-
-/** What the next count of each of these goods had missed, or found where the quantity is below zero. */
-function missedBy(call: LedgerCall, { day, placeId, items }: Moved, moment: string): Miscounted[] {
-  const place = placeId ?? mainPlace(call);
-  return [...quantityOfEach(items ?? [])].flatMap(([productId, qty]) => {
-    const count = countAfter(call, { productId, placeId: place }, moment, day ?? call.today);
-    return count && readGoods(call, productId).isCounted ? [{ ...count, placeId: place, productId, qty }] : [];
+/** What the next count of each of these goods had missed, or found where they came. */
+function missedBy(call: LedgerCall, moves: readonly ShelfMove[], day: string, moment: string): Miscounted[] {
+  return moves.flatMap(({ moved: qty, ...shelf }) => {
+    const count = countAfter(call, shelf, moment, day);
+    return count && readGoods(call, shelf.productId).isCounted ? [{ ...count, ...shelf, qty }] : [];
   });
 }
 

@@ -42,8 +42,8 @@ import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
-import { isCountedAs, isUncounted, needFirst, openMovedBefore, soldByName } from '../stock/first-counts.ts';
-import { bringBackDispatched, bringBackMissed, bringIn, takeOutReturned } from '../stock/late-moves.ts';
+import { isCountedAs, isUncounted, needFirst, soldByName } from '../stock/first-counts.ts';
+import { bringIn, postEntered, taken } from '../stock/late-moves.ts';
 import { refuseOther } from '../stock/opening-corrections.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
@@ -389,10 +389,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
 
   sale: document('/sales', (call, payload, hlc) => {
     const sale = pushedSale(call, payload);
-    bringBackMissed(call, sale, hlc);
-    const posted = postSale(call, sale, { hlc });
-    if (!posted.replayed) openMovedBefore(call, posted.id, hlc);
-    return posted;
+    const { saleDate: day, warehouseId, items } = sale;
+    const entered = { id: String(payload.id), day, moves: taken(call, warehouseId, items ?? []), enteredAt: hlc };
+    return postEntered(call, entered, () => postSale(call, sale, { hlc }));
   }),
 
   payment: document('/payments', (call, payload, hlc) => {
@@ -415,7 +414,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
     const rules = pushedPurchaseRules(call, purchase, payload.client_computed);
-    return bringIn(call, purchase, hlc, () => postPurchase(call, purchase, rules, hlc));
+    // A device that has heard of no count yet can't have asked.
+    const { keepsCount = null } = purchase;
+    return bringIn(call, { ...purchase, keepsCount }, hlc, () => postPurchase(call, purchase, rules, hlc));
   }),
 
   return: document('/returns', (call, payload, hlc) => {
@@ -424,18 +425,16 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     // The sale may have been posted under a later day than that on which it was made.
     const soldOn = String(findDocument(call, 'sale', sale_id)?.sale_date ?? '');
     const isEarlier = return_date < soldOn;
-    const posted = postReturn(call, {
+    return postReturn(call, {
       id: String(payload.id),
       source: { kind: 'sale', id: sale_id },
       date: isEarlier ? soldOn : return_date,
       reason,
       paidFrom: more.cash_account_id ? moneySource(call, { cash_account_id: more.cash_account_id }) : undefined,
       isSpoilt: more.is_spoilt,
+      enteredAt: hlc,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });
-    // Damaged goods weren't counted with the others.
-    if (!posted.replayed && !more.is_spoilt) takeOutReturned(call, posted.id, hlc);
-    return posted;
   }),
 
   delivery_challan: document('/delivery-challans', (call, payload, hlc) => {
@@ -449,10 +448,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       reason,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     };
-    bringBackDispatched(call, challan, hlc);
-    const posted = postChallan(call, challan);
-    if (!posted.replayed) openMovedBefore(call, posted.id, hlc);
-    return posted;
+    // Those of a sale have left with it.
+    const moves = sale_id ? [] : taken(call, undefined, challan.items);
+    return postEntered(call, { id: challan.id, day: date, moves, enteredAt: hlc }, () => postChallan(call, challan));
   }),
 
   expense: document('/expenses', (call, payload, hlc) => postExpense(call, expenseFromPayload(payload), hlc)),

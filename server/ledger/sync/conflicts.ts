@@ -26,19 +26,20 @@ const LONGEST = 1024 * 1024;
  * Keeps a refused operation for a person to look at; once, however often the device sends it. Too long texts are kept with their
  * beginnings, so that it can be posted after all.
  */
-export function openConflict(call: Call, operation: Operation, { code, message }: Refusal): void {
+export function openConflict(call: Call, operation: Operation, { code, message, details }: Refusal): void {
   const { op_id, entity_type = '', hlc = '' } = operation;
   // The clock of a device may run ahead, by any number of years.
   const entered = new Date(Math.min(decodeHlc(hlc)?.physical ?? 0, call.now.getTime()));
   const whole = JSON.stringify(shortened(operation));
   const sent = whole.length > LONGEST ? JSON.stringify({ ...operation, payload: undefined }) : whole;
   const kept = forgetErased(call, sent, entered);
+  const asked = code === 'COUNTED_SINCE' ? JSON.stringify(details) : null;
   call.book.run(
-    `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, code, server_message, created_at)
-     VALUES (?, ?, ?, 'rejected', ?, ?, ?, ?)
-     ON CONFLICT (op_id) DO UPDATE SET code = excluded.code, server_message = excluded.server_message,
+    `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, code, asked, server_message, created_at)
+     VALUES (?, ?, ?, 'rejected', ?, ?, ?, ?, ?)
+     ON CONFLICT (op_id) DO UPDATE SET code = excluded.code, asked = excluded.asked, server_message = excluded.server_message,
        operation = iif(json_type(operation, '$.payload') IS NULL, excluded.operation, operation)`,
-    [uuidv7(), op_id, entity_type, kept, code, message, call.now.toISOString()],
+    [uuidv7(), op_id, entity_type, kept, code, asked, message, call.now.toISOString()],
   );
 }
 
@@ -78,7 +79,8 @@ export const isDropped = ({ book }: Call, opId: string): boolean =>
   undefined;
 
 const OPEN = 'FROM server_conflicts WHERE resolved_at IS NULL';
-const FIELDS = 'id, entity_type, op_id, reason, created_at, operation, code, server_message, resolution, resolved_at';
+const FIELDS =
+  'id, entity_type, op_id, reason, created_at, operation, code, asked, server_message, resolution, resolved_at';
 
 export function listConflicts(
   call: Call,
@@ -202,7 +204,7 @@ const debitOf = ({ lines }: Readonly<Record<string, unknown>>) =>
     : undefined;
 
 /** What was refused is told to those who may see such records. */
-function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof findConflict>) {
+function tellConflict(call: Call, { operation, asked, ...conflict }: ReturnType<typeof findConflict>) {
   const { tenant, role, today } = call;
   const refused = readOperation(operation);
   const { payload = null } = refused;
@@ -213,6 +215,7 @@ function tellConflict(call: Call, { operation, ...conflict }: ReturnType<typeof 
     ...conflict,
     original_payload: isShown ? payload : null,
     ...(isShown && aboutWhom(call, recordOrNone(payload))),
+    ...(isShown && asked && { asked: JSON.parse(String(asked)) }),
     closed_day,
     is_today_open: closed_day !== null && !isClosed(call, today),
     may_settle: mayDo(call, SETTLING),
