@@ -118,10 +118,11 @@ test.for([7, 42])('whatever comes late, each tax is in exactly one return (seed 
 test('what is entered between preparing and filing counts where the person says that it was filed', async ({
   server,
 }) => {
-  for (const [isIn, isPrintedBefore] of [
+  for (const [isIn, isPrintedBefore, isOfEarlierRelease] of [
     [true, false],
     [false, false],
     [false, true],
+    [false, false, true],
   ]) {
     const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
     await register(owner, { STD: '18' }, '2025-12-01');
@@ -138,6 +139,16 @@ test('what is entered between preparing and filing counts where the person says 
     const prepared = { country_code: 'PK', ...days, working_digest: await digest() };
     // What was printed is what is filed, whenever somebody records it.
     if (!isPrintedBefore) await record(0, 'prepared', prepared);
+    if (isOfEarlierRelease) {
+      const { tenant_id } = await owner.get('/auth/me');
+      await server.restart(async () => {
+        const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+        book.run('DELETE FROM server_document_details WHERE id = ?', [prepared.working_digest]);
+        // The clock of the tests stands still.
+        book.exec('UPDATE server_compliance_versions SET created_at = (SELECT MAX(created_at) FROM journal_entries)');
+        book.close();
+      });
+    }
     // Nobody is asked about what isn't in that return.
     await sell('2026-03-05');
     await sell('2026-02-20');

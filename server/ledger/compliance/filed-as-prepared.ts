@@ -23,17 +23,29 @@ export function readWorkingPaper(call: LedgerCall, days: FiledReturn) {
 export const keepPaper = (call: LedgerCall, digest: string, lastEntry: string): void =>
   keepDetails(call, digest, { last_entry: lastEntry } satisfies Known);
 
+/** Of the papers of earlier releases it is only known when somebody recorded them. */
+function lastBefore({ book }: LedgerCall, digest: string): string | undefined {
+  const last = book.get(
+    `SELECT id FROM journal_entries WHERE created_at <= (
+       SELECT created_at FROM server_compliance_versions WHERE data ->> '$.working_digest' = ? ORDER BY seq LIMIT 1)
+     ORDER BY rowid DESC LIMIT 1`,
+    [digest],
+  );
+  return last && String(last.id);
+}
+
 /**
  * A return that was filed by a working paper lacks what was entered for its days since that was made. It counts in the next open
  * return, once the person has said so: they may have filed it after all, by another paper.
  */
 export function leaveOutLater(call: LedgerCall, filed: CaseData): void {
-  const { last_entry: last } = readDetails<Known>(call, String(filed.working_digest));
+  const digestThen = String(filed.working_digest);
+  const { last_entry: last = lastBefore(call, digestThen) } = readDetails<Known>(call, digestThen);
   if (!last) return;
   const days = { from: String(filed.period_start), to: String(filed.period_end) };
   const digest = () => sha256Of(readTaxReport(call, days));
   const now = digest();
-  if (now === filed.working_digest || !countLater(call.book, days, last)) return;
+  if (now === digestThen || !countLater(call.book, days, last)) return;
   if (filed.counts_later === true || digest() === now) return;
   refuse(
     422,
