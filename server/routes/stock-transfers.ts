@@ -7,7 +7,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
-import { brought, postEntered, taken } from '../ledger/stock/late-moves.ts';
+import { brought, momentEntered, postEntered, taken } from '../ledger/stock/late-moves.ts';
 import {
   postStockTransfer,
   readStockTransfer,
@@ -38,7 +38,8 @@ export default defineRoutes(
     confirmDate(call, date);
     const items = body.items.map(({ product_id, qty }) => ({ productId: product_id, qty }));
     const moves = [...taken(call, fromId, items), ...brought(call, toId, items)];
-    const { replayed } = postEntered(call, { id: transferId, day: date, moves, keepsCount, isDated: true }, () =>
+    const entered = { day: date, keepsCount, isDated: true, enteredAt: momentEntered(call) };
+    const { replayed } = postEntered(call, { ...entered, id: transferId, moves }, () =>
       postStockTransfer(call, { id: transferId, date, fromId, toId, reason: body.reason.trim(), items }),
     );
     if (!replayed) recordChange(call, { entity: 'stock_transfer', id: transferId, action: 'post' });

@@ -343,6 +343,37 @@ test('the date and the tax of an invoice stay for the next one, and say so, unti
   await expect.poll(() => total(page).innerText()).toBe('PKR 118.00');
 });
 
+test('whoever writes an invoice down after the stock was counted says whether its goods had left by then', async ({
+  shop,
+}) => {
+  const page = await openForm(shop, { width: 360 });
+  const [rice] = await shop.owner.get('/products?search=Rice');
+  const items = [{ product_id: rice.id, counted_qty: '18' }];
+  await shop.owner.post('/stock-adjustments', { reason: 'Counted', items });
+  const sell = async (day: string) => {
+    await tap(page, 'Rice');
+    await tap(page, 'Rice');
+    await page.fill('#saleDate', day);
+    await page.fill('#saleReceived', '1000');
+    await save(page).click();
+  };
+  const done = page.getByRole('button', { name: 'New Invoice' });
+  const onHand = async () =>
+    (await shop.owner.get('/stock/by-location')).find((one: { name: string }) => one.name === 'Rice').qty;
+  // What is sold at this moment is sold without a question.
+  await sell(businessDay());
+  await done.click();
+  expect(await onHand()).toBe('16');
+  await sell(calendarShift(businessDay(), -1));
+  await page.getByText('When did this happen?').waitFor();
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/invoice.png` });
+  await page.getByLabel('Before the stock was counted').check();
+  await save(page).click();
+  await done.click();
+  expect(await onHand()).toBe('16');
+  expect(await page.getByText('When did this happen?').count()).toBe(0);
+});
+
 test('a manager finds the open invoice again after a reload', async ({ shop }) => {
   const manager = await shop.server.hire(shop.owner, 'manager');
   const show = async (page: Page) => {

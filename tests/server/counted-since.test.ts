@@ -199,12 +199,14 @@ test('what a page kept without a connection while somebody counted is in the sto
     ['/stock-adjustments', { qty_delta: '-3' }, '17'],
     ['/stock-adjustments', { qty_delta: '3' }, '23'],
     ['/products/:id/adjust', { delta: '-3' }, '17'],
+    ['/sales', { qty: '3', unit_price: '15' }, '17'],
   ] as const) {
     const owner = await server.signUp();
     const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
     const { id: product_id } = await owner.post('/products', rice);
     const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
-    const terms = path === '/purchases' ? { supplier_id } : { reason: 'Broken' };
+    const ofTrade: Record<string, object> = { '/purchases': { supplier_id }, '/sales': { payment_method: 'cash' } };
+    const terms = ofTrade[path] ?? { reason: 'Broken' };
     const broken = { note: 'Broken', date: '2026-03-10' };
     server.pass({ hours: 2 });
     await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
@@ -397,6 +399,7 @@ test('a bill from a device that had not heard of the count waits for the answer 
 
 /** Three bags each, entered on the day after they were counted. What people write down at once is asked only if it names an earlier day. */
 const WRITTEN_LATER = [
+  { name: 'a sale', day: 'sale_date', shop: -3, isDated: true },
   { name: 'a transfer', day: 'transfer_date', shop: -3, godown: 3, isDated: true },
   { name: 'a transfer back', day: 'transfer_date', shop: 3, godown: -3, isDated: true },
   { name: 'a return from a customer', day: 'return_date', shop: 3, isDated: true },
@@ -406,7 +409,7 @@ const WRITTEN_LATER = [
 
 test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', async (entry, { server }) => {
   const { name, day, shop: inShop, godown: inGodown = 0, isDated = false } = entry;
-  const { path = '', of } = OTHERS[name] ?? {};
+  const { path = '/sales', of } = OTHERS[name] ?? {};
   const owner = await server.signUp();
   const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '15', opening_qty: '0' });
   const [{ id: shop }] = await owner.get('/locations');
@@ -426,7 +429,10 @@ test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', as
   server.pass({ hours: 24 });
 
   const places = { shop, godown, sale: sale.id, purchase: purchase.id };
-  const terms = { reason: 'Written down later', ...of?.(places), ...items({ qty: '3' }) };
+  const terms =
+    path === '/sales'
+      ? { payment_method: 'cash', ...items({ qty: '3', unit_price: '15' }) }
+      : { reason: 'Written down later', ...of?.(places), ...items({ qty: '3' }) };
   const enter = (more: object) => owner.post(path, { id: randomUUID(), ...terms, keeps_count: null, ...more });
   const onHand = async () => {
     const shelves: Answer[] = await owner.get('/stock/by-location');

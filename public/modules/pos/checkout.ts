@@ -27,6 +27,10 @@ export interface CheckoutForm {
   readTax(): Promise<void>;
   /** Asks the last question before the sale is sent. */
   confirm?: (sale: PosSale) => Promise<boolean>;
+  /** What the person has said about this sale beside its bill. */
+  said?: () => Partial<PosSale['body']>;
+  /** Asks in the form what the server wants to know first. */
+  refused?: (error: unknown) => void;
   /** Hears how far the sale is. */
   stage(reached: SaleStage): void;
   /** Says that the sale is saved. */
@@ -65,7 +69,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       wrong.setAttribute('aria-describedby', part(page, '[data-problem]').id);
       throw new Error(problem);
     }
-    return saleOf(ticket, preview, stickyDocumentId(review));
+    const sale = saleOf(ticket, preview, stickyDocumentId(review));
+    return { ...sale, body: { ...sale.body, ...form.said?.() } };
   }
 
   /**
@@ -128,6 +133,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
           if (wasSent) await needUnreversed(page, id);
           return answer;
         } catch (error) {
+          form.refused?.(error);
           if (isTaxRefusal(error)) refusal = await priceAnew();
           if (isSoldBefore(error)) before = await readSoldBefore(page, id);
           // The next press sells the bill as it stands by now.

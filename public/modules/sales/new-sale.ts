@@ -11,6 +11,7 @@ import { takeCommandDraft } from '../../services/command-draft-handoff.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { asksOfCount, countAnswerIn } from '../../services/reviews/count-question.ts';
 import { enabledModules, tradesIn } from '../../services/session/enabled-modules.ts';
 import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
@@ -162,10 +163,14 @@ const drawNewSale = definePage(async (opened) => {
     if (service && bill.isOpen()) bill.add(serviceLine(service));
   });
 
+  const question = part(root, '[data-asked]');
   const complete = bindCheckout(page, bill, goods, {
     offline: 'This sale can’t be saved offline. It is kept here: connect and tap Save again.',
     transport: instruction ? commandReviewTransport(instruction.command_review_id, instruction) : page,
     readTax: references.readTax,
+    // Who writes an invoice down later may have counted the stock meanwhile.
+    said: () => ({ keeps_count: countAnswerIn(question) ?? null }),
+    refused: (error) => void asksOfCount(question, error),
     async confirm({ body, preview, ticket }) {
       if (!instruction && !ticket.receipts?.length) return true;
       return confirmReviewedAction(page.active, questionOf(ticket, preview, body.amount_received));

@@ -22,6 +22,7 @@ import type { MoneyAccount } from '../money/bank-accounts.ts';
 import { isCash, moneySource, needCurrency } from '../money/money-source.ts';
 import { needUsualRate } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
+import { countAnswer } from '../stock/counted-since.ts';
 import { needCheckedRate } from '../tax/checked-rates.ts';
 import { needTaxCode, taxRates } from '../tax/tax-rates.ts';
 
@@ -73,6 +74,7 @@ export const saleBody = record({
   payment_id: optional(id),
   payment_splits: optional(splits),
   notes: optional(text(2000)),
+  keeps_count: countAnswer,
 });
 
 type Read<R> = R extends Reader<infer T> ? T : never;

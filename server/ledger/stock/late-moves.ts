@@ -1,6 +1,7 @@
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import { countsSince, FOUND_MORE, quantityOfEach } from '../../../packages/database/offline/typed-late.ts';
-import { encodeHlc } from '../../../packages/shared/hlc.ts';
+import { businessDay } from '../../../packages/shared/business-day.ts';
+import { decodeHlc, encodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Call } from '../../http/route.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -88,8 +89,8 @@ function lateOf(
 ): Late | undefined {
   const day = entered.day ?? call.today;
   const since = isDated ? day : countsSince(day);
-  // Whoever sells something at this moment isn't asked.
-  if (keeps || (keeps === null && !(isDated && day >= call.today))) {
+  // What happens at this moment isn't asked about.
+  if (keeps || (keeps === null && !(isDated && day >= dayEntered(call, enteredAt)))) {
     const at = countedWhen(call, moves, { since, isSaid: keeps === true });
     // What waited on a device since before the count, the count had seen anyway.
     const seen = at && !(enteredAt && at > enteredAt) ? missedBy(call, moves, since, at) : [];
@@ -102,6 +103,9 @@ function lateOf(
   }
   return enteredAt === undefined ? undefined : { at: enteredAt, seen: missedBy(call, moves, day, enteredAt) };
 }
+
+const dayEntered = ({ now, tenant }: LedgerCall, enteredAt: string | undefined): string =>
+  businessDay(enteredAt ? new Date(decodeHlc(enteredAt)?.physical ?? now) : now, tenant.timezone);
 
 const FOUND_OTHERWISE =
   'A stock count has found another quantity of these goods than the books had. Say when this happened.';

@@ -73,6 +73,7 @@ export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }
       clear() {
         terms.clear();
         receipts.replace([]);
+        part(root, '[data-asked]').replaceChildren();
       },
       forget() {
         terms.forget();

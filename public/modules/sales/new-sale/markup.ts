@@ -53,6 +53,7 @@ export function newSaleMarkup({ today, prints, rights }: Surroundings): string {
         <fieldset class="till__sale" data-sale>${safeHtml(invoice(rights, today))}</fieldset>
         <p class="note" role="status" id="saleRetryNotice" data-retry hidden></p>
         <button type="button" class="btn btn--ghost" data-act="edit-unposted" hidden>${inMarkup('Edit only if this ticket was never posted')}</button>
+        <div data-asked></div>
         <p class="till__problem" id="saleTotalsProblem" role="alert" data-problem></p>
         <p id="saleSaveStatus" role="status" aria-live="polite" hidden></p>
         <div class="till__done">
