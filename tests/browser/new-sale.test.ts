@@ -366,7 +366,6 @@ test('whoever writes an invoice down after the stock was counted says whether it
   expect(await onHand()).toBe('16');
   await sell(calendarShift(businessDay(), -1));
   await page.getByText('When did this happen?').waitFor();
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/invoice.png` });
   await page.getByLabel('Before the stock was counted').check();
   await save(page).click();
   await done.click();
