@@ -2,7 +2,9 @@ import { isOfLongList } from '../core/long-list.ts';
 import { followPerson } from '../core/persons-place.ts';
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
+import { isPage } from './dialogs/dismissal-layers.ts';
 import { focusBack } from './dialogs/focus-back.ts';
+import { screenChanged } from './dialogs/second-tap.ts';
 import { isolate, staysInUse } from './shell-accessibility/background.ts';
 import { equip, holderOf, pressByKey } from './shell-accessibility/control-roles.ts';
 import { createHoverNames, ICON_CONTROLS } from './shell-accessibility/hover-names.ts';
@@ -33,6 +35,7 @@ export function installAccessibility(platform: Platform): void {
     const top = topLayer();
     isolate(top);
     if (top === active) return;
+    screenChanged(platform);
 
     const closed = active && !isOpenLayer(active) ? active : undefined;
     const returnTo = closed && takeInvoker(closed);
@@ -42,7 +45,8 @@ export function installAccessibility(platform: Platform): void {
       return;
     }
     // A layer that takes the place of another one gives the focus back to where that one came from.
-    remember(top, returnTo ?? (isFocusLost() && lastFocus?.isConnected ? lastFocus : document.activeElement));
+    const isElsewhere = isFocusLost() || top.contains(document.activeElement);
+    remember(top, returnTo ?? (isElsewhere && lastFocus?.isConnected ? lastFocus : document.activeElement));
     present(top);
     if (top.contains(document.activeElement)) return;
     if (!returnTo || !top.contains(returnTo) || !focusBack(returnTo)) enter(top);
@@ -86,7 +90,9 @@ export function installAccessibility(platform: Platform): void {
       enter(top);
       return;
     }
-    if (top && top !== active && top.contains(target)) remember(top, lastFocus);
+    // Who gives the focus in the moment of opening is sooner than whoever notices the layer.
+    if (fadingIn && fadingIn !== active) remember(fadingIn, lastFocus);
+    else if (top !== active && top?.contains(target)) refresh();
     lastFocus = target;
   }
 
@@ -118,6 +124,7 @@ export function installAccessibility(platform: Platform): void {
       if (holder) changed.add(holder);
       if (type === 'attributes' || addedNodes.length > MANY) changed.add(target);
       else for (const node of addedNodes) if (node instanceof Element) changed.add(node);
+      if (attributeName === 'class' && isPage(target)) screenChanged(platform, target);
     }
     if (changes.every(isOfLongList)) for (const part of changed) equip(part);
     else refresh(changed);

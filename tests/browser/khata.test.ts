@@ -59,8 +59,9 @@ test('a customer owes the same to the paisa on every page and on the server, wit
   await page.getByRole('dialog').getByRole('row', { name: 'Rice 3 100.05' }).waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
 
-  await page.getByRole('button', { name: 'Receive money' }).click();
-  await page.getByLabel('Amount received').and(page.locator(':focus')).fill('275.35');
+  // Many tap everything twice, and type before they look.
+  await page.getByRole('button', { name: 'Receive money' }).dblclick({ delay: 30 });
+  await page.keyboard.type('275.35');
   await page.locator('#formSheet').getByRole('button', { name: 'Save' }).click();
   await page.locator('#p-payments').getByText('275.35').first().waitFor();
   await page.goBack();

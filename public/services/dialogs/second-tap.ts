@@ -1,3 +1,6 @@
+import { onceShown } from '../../platform/once-shown.ts';
+import type { Platform } from '../../platform/platform.ts';
+
 interface Tap {
   readonly at: number;
   readonly x: number;
@@ -17,39 +20,51 @@ const CONTROLS = 'button, a, input, select, textarea, [tabindex]';
 /** What is shaded around it belongs to it, and closes it. */
 const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], .sheetwrap, .overlay';
 
+/** When the person could see what came there: a page, or with a dialog that opened or closed all there is. */
+const shownAt = new WeakMap<Element, number>();
+
+/** Call it when a page or a dialog has come or gone. */
+export function screenChanged({ timers }: Platform, place: Element = document.body): void {
+  shownAt.set(place, Number.POSITIVE_INFINITY);
+  onceShown(timers, () => shownAt.set(place, performance.now()));
+}
+
+const isUnseen = (target: Element, at: number) =>
+  [document.body, target.closest('.page')].some((place) => place && at < (shownAt.get(place) ?? 0));
+
 /**
  * At a till the things under the finger change: a sale ends, a line goes, a receipt closes. Who taps twice must not reach
  * what has come to stand there meanwhile, such as an item for the next customer's bill. Nor, on any page, what lies behind a dialog
- * that the first tap saved and closed, which on a phone is the way to enter the same once more, or in one that it opened.
+ * that the first tap saved and closed, which on a phone is the way to enter the same once more, or in one that it opened. A slow
+ * device hears a tap only later: what wasn't on the screen yet when it was made, it doesn't mean either.
  */
 export function installSecondTap(): void {
   let last: Tap | undefined;
-  // Before whoever hears a tap.
-  window.addEventListener(
-    'click',
-    (event) => {
-      const { target, timeStamp: at, clientX: x, clientY: y } = event;
-      // Keys and scripts press without a place.
-      if (!event.isTrusted || event.detail === 0 || !(target instanceof Element)) return;
-      const control = target.closest(CONTROLS) ?? target;
-      const tap: Tap = { at, x, y, control, dialog: control.closest(DIALOG), marks: marksOf(control) };
-      const isStray = (first: Tap) =>
-        (event.detail > 1 && isElsewhere(first, tap)) || (isSecondOf(first, tap) && isAtTill());
-      if (last && isStray(last) && !isSame(last, tap)) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        return;
-      }
+
+  function follow(event: MouseEvent): void {
+    const { target, timeStamp: at, clientX: x, clientY: y } = event;
+    // Keys and scripts press without a place.
+    if (!event.isTrusted || event.detail === 0 || !(target instanceof Element)) return;
+    const control = target.closest(CONTROLS) ?? target;
+    const tap: Tap = { at, x, y, control, dialog: control.closest(DIALOG), marks: marksOf(control) };
+    const isStray = (first: Tap) =>
+      (event.detail > 1 && isElsewhere(first, tap)) || (isSecondOf(first, tap) && isAtTill());
+    if (isUnseen(target, at) || (last && isStray(last) && !isSame(last, tap))) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    } else if (event.type === 'click') {
       last = tap;
-    },
-    { capture: true },
-  );
-  // If the person did something else in between, the second tap is meant as one.
+    }
+  }
+
+  // Before whoever hears a tap. The button's way down gives the focus, and what is typed next would go there.
+  for (const type of ['mousedown', 'click'] as const) window.addEventListener(type, follow, { capture: true });
+  // If the person did something else in between, the second tap is meant as one. A form may fill its own fields.
   for (const type of ['keydown', 'input', 'change', 'wheel']) {
     window.addEventListener(
       type,
-      () => {
-        last = undefined;
+      ({ isTrusted }) => {
+        if (isTrusted) last = undefined;
       },
       { capture: true, passive: true },
     );

@@ -1,4 +1,3 @@
-import { personsPlace } from '../../../core/persons-place.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -41,11 +40,9 @@ const GATES: Readonly<Record<GateForm, Gate>> = {
   },
 };
 
-const FOCUS_AFTER_MS = 50;
-
 /** `shortest`: so many characters a PIN has at least. */
 export function createPinForm(shell: Shell, shortest: () => number): PinForm {
-  const { $, S, platform } = shell;
+  const { $, S } = shell;
   const { fill } = formControls(shell);
   const sheet = $('#pinSheet');
   const isShown = () => sheet?.classList.contains('on') ?? false;
@@ -94,12 +91,8 @@ export function createPinForm(shell: Shell, shortest: () => number): PinForm {
       // Whoever is asked to set a PIN may go without one, and close the sheet.
       sheet?.toggleAttribute('data-may-close', second[0] === 'cancel');
       shell.sheet('#pinSheet', true);
-      const place = personsPlace();
-      platform.timers.after(FOCUS_AFTER_MS, () => {
-        // Never taken from somebody who is typing already.
-        if (!isShown() || sheet?.contains(document.activeElement)) return;
-        place.leadTo($(fields === 0 ? '#pinGo' : '#pinIn'));
-      });
+      // At once, for the next keys may wait already. Never taken from somebody who is typing there.
+      if (!sheet?.contains(document.activeElement)) $(fields === 0 ? '#pinGo' : '#pinIn')?.focus();
     },
     close: () => shell.sheet('#pinSheet', false),
     isShown,

@@ -64,8 +64,14 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   function openForm(kind: string, record?: object, fill = () => {}): void {
     asked += 1;
     if (isBookOpening()) return void openLater(kind, record, fill);
+    beginForm(kind, record, fill);
+  }
+
+  function beginForm(kind: string, record: object | undefined, fill: () => void): void {
     showForm(kind, record);
     fill();
+    // At once: on a slow device the next keys wait already, and would be typed before the next frame.
+    enterFields();
   }
 
   async function openLater(kind: string, record: object | undefined, fill: () => void): Promise<void> {
@@ -74,9 +80,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     shell.toast(OPENING, SAID_UNTIL_OPEN_MS);
     await deviceBookOpened();
     shell.withdraw(OPENING);
-    if (!owner.holds() || own !== asked) return;
-    showForm(kind, record);
-    fill();
+    if (owner.holds() && own === asked) beginForm(kind, record, fill);
   }
 
   function showForm(kind: string, record?: object): void {
@@ -108,14 +112,13 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     const isUnsent = () => own === saveFn && own !== sent && isShown();
     // A record's own form has all it needs, and online that of an item is the server's.
     if (!edited && kind !== 'item') void offerLateChoices(shell, isUnsent, () => callIfThere('renewEntry'));
-    // Once the page has noticed the sheet, and noted where the focus goes back to.
-    platform.timers.nextFrame(enterFields);
   }
 
   function enterFields(): void {
-    // It may have been scrolled with the last form. Any sooner the browser would lay the new one out twice.
-    body?.closest('.sheet')?.scrollTo(0, 0);
-    if (!body || body.contains(document.activeElement)) return;
+    if (!body || !isShown()) return;
+    // It may have been scrolled with the last form.
+    body.closest('.sheet')?.scrollTo(0, 0);
+    if (body.contains(document.activeElement)) return;
     ($('[autofocus]', body) ?? $('input, select, textarea', body))?.focus();
   }
 
