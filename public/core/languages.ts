@@ -16,6 +16,8 @@ export const languages = [
 ] as const satisfies readonly Language[];
 
 export type LanguageCode = (typeof languages)[number]['code'];
+/** What needs a word in each of these says so once there is a further one. */
+export type Translated = Exclude<LanguageCode, 'en'>;
 
 /** The briefing and the microphones know only Urdu and English. Readers of Pakistan's other languages know Urdu, too. */
 export const urduOrEnglish = (code: string | undefined): 'ur' | 'en' =>

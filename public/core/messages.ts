@@ -1,7 +1,7 @@
 import type { MessageValues } from '../shared/fill-message.ts';
-import type { LanguageCode } from './languages.ts';
+import type { Translated } from './languages.ts';
 
-const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
+const DATE_LOCALES: Readonly<Record<Translated, string>> = {
   ur: 'ur-PK',
   sd: 'sd-Arab-PK',
   pa: 'pa-Arab-PK',

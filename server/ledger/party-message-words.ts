@@ -1,10 +1,11 @@
+import type { Translated } from '../../public/core/languages.ts';
 import { fillMessage, type MessageValues } from '../../public/shared/fill-message.ts';
 
 /** Languages in which customers and suppliers can be written to. */
 export const MESSAGE_LANGUAGES = ['en', 'ur', 'ar', 'pa', 'ps', 'sd'] as const;
 export type MessageLanguage = (typeof MESSAGE_LANGUAGES)[number];
 
-type Words = Readonly<Record<Exclude<MessageLanguage, 'en'>, string>>;
+type Words = Readonly<Record<Translated, string>>;
 
 const WORDS = {
   '{business} · Account statement for {name}': {

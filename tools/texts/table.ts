@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import type { Translated } from '../../public/core/languages.ts';
 
 /** The languages into which Zarlen is translated, in the order in which they stand beside a text. */
-export const CODES = ['ur', 'ar', 'pa', 'ps', 'sd'] as const;
-export type Code = (typeof CODES)[number];
+export const CODES = ['ur', 'ar', 'pa', 'ps', 'sd'] as const satisfies readonly Translated[];
+export type Code = Translated;
 
 /** A text of the screens, with the languages that have it. */
 export interface Row {

@@ -1,3 +1,4 @@
+import type { LanguageCode } from '../../../core/languages.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
 import { listen } from '../../../shared/events.ts';
 import type { BusinessSettings } from '../../../shared/shell-records.ts';
@@ -20,7 +21,8 @@ declare module '../context.ts' {
 const PAGE_COLOURS = { light: '#F4F7F2', dark: '#080809' };
 
 /** How much of the application speaks each language. */
-const LANGUAGE_SCOPE: Readonly<Record<string, string>> = {
+const LANGUAGE_SCOPE: Readonly<Record<LanguageCode, string>> = {
+  en: '',
   ur: 'Urdu covers every screen; right-to-left layout.',
   sd: 'Sindhi: partial. Untranslated text stays in English.',
   pa: 'Punjabi (Shahmukhi): partial. Untranslated text stays in English.',
@@ -70,7 +72,7 @@ export function installAppearance(shell: Shell): AppearanceFunctions {
     if (!i18n) return;
     languages.replaceChildren(...languageChoices(i18n));
     const scope = $('#settingsLanguageScope');
-    if (scope) scope.textContent = LANGUAGE_SCOPE[i18n.language()] ?? '';
+    if (scope) scope.textContent = LANGUAGE_SCOPE[i18n.language()];
   }
 
   languages?.addEventListener('change', () => {
