@@ -217,7 +217,7 @@ function* eachSeen(pieces: Pieces, see: (piece: Bytes) => void): Pieces {
 }
 
 /** Stores an image beside all others and then puts it in their place. */
-export async function storeImage(image: Pieces, shelf: Shelf): Promise<{ id: string; size: number }> {
+async function storeImage(image: Pieces, shelf: Shelf): Promise<{ id: string; size: number }> {
   const id = hex(crypto.getRandomValues(new Uint8Array(8)));
   let size = 0;
   let parts = 0;

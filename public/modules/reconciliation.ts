@@ -348,7 +348,7 @@ const RECONCILIATION = {
   status: word,
 };
 
-export const readReconciliations = (answer: unknown) =>
+const readReconciliations = (answer: unknown) =>
   must(
     Array.isArray,
     'The reconciliations are unavailable',

@@ -67,7 +67,7 @@ export interface CashFlowDoubt {
 }
 
 /** A refused statement. `review` names the journals that a person has to look at. */
-export class CashFlowError extends CodedError {
+class CashFlowError extends CodedError {
   override readonly name = 'CashFlowError';
   readonly status = 409;
   readonly review: readonly CashFlowDoubt[] | undefined;

@@ -140,7 +140,7 @@ function eventsSince(
   };
 }
 
-export const signatureOf = (secret: string, timestamp: string, body: string): string =>
+const signatureOf = (secret: string, timestamp: string, body: string): string =>
   `sha256=${createHmac('sha256', secret).update(`${timestamp}.${body}`).digest('hex')}`;
 
 /** Who wants only to know that something changed gets no more than its id. */

@@ -170,7 +170,7 @@ function indented(payload: unknown): string {
 }
 
 /** How long ago, in the largest whole unit. */
-export function ageOf(createdAt: string, now: number): Phrase {
+function ageOf(createdAt: string, now: number): Phrase {
   const minutes = Math.floor((now - Date.parse(createdAt)) / 60_000);
   // Also for what can't be read as a moment, and for a clock that runs behind the server's.
   if (!(minutes >= 1)) return 'now';

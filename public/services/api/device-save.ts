@@ -20,7 +20,7 @@ interface SaveFailure {
 }
 
 /** Ends when all that the open book holds is stored on this device. Whoever says "saved" waits for it. */
-export async function confirmFlush(failure: SaveFailure = {}): Promise<void> {
+async function confirmFlush(failure: SaveFailure = {}): Promise<void> {
   let saved: boolean | undefined;
   try {
     saved = await globalThis.ZarlenDB?.db?.flush();

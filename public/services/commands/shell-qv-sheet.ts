@@ -3,7 +3,7 @@ import { answers, button, card, mainButton, sheet } from '../shell-assets/parts.
 
 /** The markup of the quick voice entry, and the sentences that it proposes. */
 
-export const VOICE_LANGUAGES = ['en', 'ur', 'roman'] as const;
+const VOICE_LANGUAGES = ['en', 'ur', 'roman'] as const;
 export type VoiceLanguage = (typeof VOICE_LANGUAGES)[number];
 
 /** Whole entries, as people say them. */

@@ -21,7 +21,7 @@ declare global {
   var DodevaVhellWriteView: WriteView | undefined;
 }
 
-export const writeView: WriteView = {
+const writeView: WriteView = {
   capture(state) {
     return ownerSnapshot(() => {
       const { session, tenantId, userId, generation, currency, book, uploader } = state();

@@ -5,7 +5,7 @@ import type { MerchantI18n } from '../merchant-i18n.ts';
 const OTHER_LETTERS = /^(?:pa(?!.*(?:arab|pk))|sd.*(?:deva|in)\b)/i;
 
 /** For who has chosen none yet: the first of the browser's languages that we speak. */
-export const browserLanguage = (): string | undefined =>
+const browserLanguage = (): string | undefined =>
   (globalThis.navigator?.languages ?? [])
     .filter((language) => !OTHER_LETTERS.test(language))
     .map((language) => languages.find(({ code }) => language.toLowerCase().split('-')[0] === code)?.code)

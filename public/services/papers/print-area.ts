@@ -72,7 +72,7 @@ export function openPrintDialog(): void {
 }
 
 /** Safari prints once no request is open, and the server's line of news always is: it gives way where printing hasn't begun. */
-export function printPage(): void {
+function printPage(): void {
   let hasBegun = false;
   const begun = new AbortController();
   window.addEventListener('beforeprint', () => (hasBegun = true), begun);

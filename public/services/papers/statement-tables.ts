@@ -97,7 +97,7 @@ const ZERO = /^-?0+(?:\.0+)?$/;
 
 const lessened = (amount: string) => (ZERO.test(amount) ? amount : `-${amount}`);
 
-export const numberText = (number: number | undefined): string => String(number ?? '');
+const numberText = (number: number | undefined): string => String(number ?? '');
 
 function statement(
   title: string,

@@ -8,7 +8,7 @@ import { writtenDay } from '../financial-summary.ts';
 import { readPartyBalances } from './party-balance-contract.ts';
 
 /** When money is due. A document without a due date is owed, but never late. */
-export const DUE_BUCKETS = ['overdue', 'due_today', 'upcoming', 'no_due_date'] as const;
+const DUE_BUCKETS = ['overdue', 'due_today', 'upcoming', 'no_due_date'] as const;
 
 /** Exact amounts as the server wrote them. */
 type Dues = Readonly<Record<(typeof DUE_BUCKETS)[number] | 'total', string>>;

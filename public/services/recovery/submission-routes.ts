@@ -28,7 +28,7 @@ const ONCE = { repeatable: false };
 const SALE = { outcome: ['sale_id'] };
 
 /** The more exact path stands first. */
-export const SUBMISSION_ROUTES = [
+const SUBMISSION_ROUTES = [
   // Documents and money
   ...rows({}, '/sales', '/purchases', '/payments', '/expenses', '/journal', '/opening-balances'),
   ...rows({}, '/opening-balances/money'),

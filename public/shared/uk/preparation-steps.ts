@@ -8,7 +8,7 @@ export const ACCOUNTS_STAGES = [
   'exported',
 ] as const;
 
-export const TAX_STAGES = ['draft', 'reviewed', 'provided', 'settled'] as const;
+const TAX_STAGES = ['draft', 'reviewed', 'provided', 'settled'] as const;
 
 export const stagesOf = (kind: 'accounts' | 'ct'): readonly string[] =>
   kind === 'accounts' ? ACCOUNTS_STAGES : TAX_STAGES;

@@ -208,7 +208,7 @@ const SYSTEM_CODES = new Set(
 export const isSystemAccount = ({ code }: SqlRow): boolean => SYSTEM_CODES.has(String(code));
 
 /** Refuses what would keep the system from posting. */
-export function needOwnAccount(account: SqlRow): void {
+function needOwnAccount(account: SqlRow): void {
   if (!isSystemAccount(account)) return;
   refuse(409, 'ACCOUNT_IN_USE', [
     '{name} is one of the accounts that the system itself posts to.',

@@ -7,7 +7,7 @@ import type { LedgerCall } from '../feed.ts';
 import { needSame } from '../versions.ts';
 
 /** The kinds of records, by the last segment of the path that makes them. */
-export const RECORD_KINDS = {
+const RECORD_KINDS = {
   'country-reviews': 'country_reviews',
   dispensers: 'dispensers',
   medicines: 'medicines',

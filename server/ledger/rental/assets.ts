@@ -53,7 +53,7 @@ export const isOut = ({ book }: LedgerCall, id: string): boolean =>
  * The agreements, but for one, that hold the asset on any of these days. What came back is free again on that very day; what is
  * late is still out today.
  */
-export const conflictsOf = ({ book, today }: LedgerCall, id: string, { from, to }: Days, except = ''): SqlRow[] =>
+const conflictsOf = ({ book, today }: LedgerCall, id: string, { from, to }: Days, except = ''): SqlRow[] =>
   book.all(
     `SELECT * FROM server_rental_contracts WHERE asset_id = ? AND id <> ? AND CASE
        WHEN return_date IS NOT NULL THEN checkout_date <= ? AND return_date > ?

@@ -210,7 +210,7 @@ function carry(
 }
 
 /** Where the goods of an invoice had left from, if that wasn't all its own place. */
-export function soldFrom(call: LedgerCall, saleId: string): PlacedGoods[] {
+function soldFrom(call: LedgerCall, saleId: string): PlacedGoods[] {
   const { order_lines: lines = [] } = readDetails<{ order_lines: BilledLine[] }>(call, saleId);
   return lines.flatMap(({ places = [] }) => places.filter((part) => isInUse(call, part.place_id)).map(fromKept));
 }

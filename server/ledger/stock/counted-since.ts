@@ -229,7 +229,7 @@ export function asCounted<T>(
 }
 
 /** `lateId` is the document that the counts had seen already. If it is taken back, so are these corrections. */
-export function correctCounts(call: LedgerCall, why: EntryNote, all: readonly Miscounted[], lateId?: string): void {
+function correctCounts(call: LedgerCall, why: EntryNote, all: readonly Miscounted[], lateId?: string): void {
   const counts = new Map<string, Pick<Miscounted, 'date' | 'placeId'> & { readonly goods: Map<string, bigint> }>();
   for (const { countId, date, placeId, productId, qty } of all) {
     const count = counts.get(countId) ?? { date, placeId, goods: new Map<string, bigint>() };

@@ -96,7 +96,7 @@ export function readGoods({ book, tenant }: LedgerCall, productId: string): Good
 export const worthOf = (unitCostMinor: number, qty: bigint): number => exactMoneyTimesQty(unitCostMinor, qty);
 
 /** Refuses goods that a place doesn't have, and those that were delivered from there and wait for their invoice. */
-export function needStock(
+function needStock(
   call: LedgerCall,
   productId: string,
   placeId: string,

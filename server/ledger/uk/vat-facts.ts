@@ -49,7 +49,7 @@ export const vatSupply = {
 };
 
 /** How one line of it counts. */
-export const vatLine = {
+const vatLine = {
   treatment: text(60, { min: 1 }),
   base_policy: oneOf('normal_supply', 'exclude_non_supply', 'include_business_supply'),
   rate_review_id: emptyOr(id),

@@ -169,7 +169,7 @@ interface Exempt {
   readonly allowance: bigint;
 }
 
-export function lostVat({ all, exempt, input, allowance }: Exempt): bigint {
+function lostVat({ all, exempt, input, allowance }: Exempt): bigint {
   // Little VAT altogether, and at most half of the sales exempt: nothing is lost.
   if (input <= allowance && exempt * 2n <= all) return 0n;
   const percent = all > exempt ? ((all - exempt) * 100n + all - 1n) / all : 0n;

@@ -7,7 +7,7 @@ import { bankaccounts, categories, dimensions, employees, services, taxcodes, ta
 import { customers, suppliers } from './parties.ts';
 
 /** The lists that go through the ordinary import, by the name on their buttons. */
-export const IMPORT_KINDS = {
+const IMPORT_KINDS = {
   customers,
   suppliers,
   items,

@@ -34,7 +34,7 @@ export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
  * after the PIN `forEach` is through all goods in a third of the time that `for` takes. The first ones stand there before the
  * others are read, and stay where they are when these come.
  */
-export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): StockItem[] {
+function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): StockItem[] {
   const wanted = q.trim();
   // Whoever looks for something has it looked for among all.
   const isFirst = !wanted && cat === 'All' && makerOf(D, 'items') !== undefined;

@@ -77,7 +77,7 @@ function limitWay({ COUNTER_STATE, isCounterRole }: CounterValues, { limit, over
 }
 
 /** What goes back over the counter. */
-export function showChange({ $, posMoney, posTenderMinor }: CounterValues, total: bigint | undefined): void {
+function showChange({ $, posMoney, posTenderMinor }: CounterValues, total: bigint | undefined): void {
   writeText($('#posChange'), total === undefined ? NO_FIGURE : money.change(total, posTenderMinor(), posMoney));
 }
 
