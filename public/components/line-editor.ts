@@ -113,6 +113,8 @@ export function lineEditor<Line extends object>(
   const isTaxed = first.some((line) => all.some((column) => column.isTax && Number(enteredIn(line, column)) > 0));
   const columns = isTaxed || asksForTax() ? all : all.filter(({ isTax }) => !isTax);
   const lines = first.map((line) => ({ ...line }));
+  /** What somebody has typed into a line since they chose something for it, or searched. */
+  const typedSince = new WeakMap<Line, Map<FieldOf<Line>, string>>();
   host.className = columns.length > SIDE_BY_SIDE ? 'line-editor' : 'line-editor line-editor--table';
 
   function rowOf(line: Line): HTMLElement {
@@ -144,8 +146,17 @@ export function lineEditor<Line extends object>(
     Object.assign(line, { [column.field]: isNumber ? typedNumber(control.value) : control.value });
     judge(control, line, column);
     entered?.(line, column.field);
+    if (column.choices) typeAgain(line);
     if (column.choices) offerAnew(line, column);
     show();
+  }
+
+  /** Goods that are found only now bring their price, but what was typed meanwhile holds. */
+  function typeAgain(line: Line): void {
+    for (const [field, text] of typedSince.get(line) ?? []) {
+      Object.assign(line, { [field]: text });
+      entered?.(line, field);
+    }
   }
 
   function judge(control: Control, line: Line, column: LineColumn<Line>): string {
@@ -180,9 +191,17 @@ export function lineEditor<Line extends object>(
   const placeOf = (target: EventTarget | null) =>
     [...host.children].findIndex((row) => target instanceof Node && row.contains(target));
 
-  host.addEventListener('input', ({ target }) => {
+  host.addEventListener('input', ({ target, isTrusted }) => {
     const line = lines[placeOf(target)];
-    if (line) enter(target as Control, line);
+    if (!line) return;
+    const control = target as Control;
+    const isChoice = control.matches('select, [data-narrows]');
+    if (isTrusted && isChoice) typedSince.delete(line);
+    enter(control, line);
+    const { field } = columns.find((column) => column.field && column.field === control.dataset.field) ?? {};
+    if (isTrusted && !isChoice && field) {
+      typedSince.set(line, new Map(typedSince.get(line)).set(field, String(line[field])));
+    }
   });
   host.addEventListener('click', ({ target }) => {
     if (target instanceof Element && target.closest('[data-remove]')) take(placeOf(target));

@@ -35,6 +35,7 @@ import { del, get, getFromServer, patch, post, postOnce, put } from '../services
 import { documentLease, shellLocked } from '../services/document-delivery.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
 import {
+  CHANGED,
   type OpenModal,
   type OwnedTransport,
   type OwnedView,
@@ -182,7 +183,8 @@ function placeOf(flow: OwnedWorkflow, calls: OwnedTransport): Omit<Place, 'signa
   return {
     ...flow,
     toast(phrase, kind) {
-      if (flow.active()) ui.toast(phrase, kind);
+      // Whoever has gone on to another dialog knows that the last one doesn't come.
+      if (flow.active() && phrase !== CHANGED) ui.toast(phrase, kind);
     },
     dialog: (own = calls) => beginDialog(flow, own),
   };

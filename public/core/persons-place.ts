@@ -47,6 +47,27 @@ export function personsPlace(): PersonsPlace {
   };
 }
 
+/** The press by which the person last asked for something that comes only after a wait. */
+let lastAsked = 0;
+
+/** Something that somebody has asked for, such as a dialog that reads before it is shown. */
+export interface PersonsWish {
+  /** They have asked for something else since. Shown now, this would lie over that. */
+  isOutdated(): boolean;
+  /** They type meanwhile. Shown now, this would take the rest of the word. */
+  isTypedOver(): boolean;
+}
+
+/** Call it when the person asks. */
+export function personsWish(): PersonsWish {
+  const { pressed, typed } = acts;
+  lastAsked = pressed;
+  return {
+    isOutdated: () => lastAsked !== pressed,
+    isTypedOver: () => acts.typed !== typed && !isFocusLost(),
+  };
+}
+
 /** Gives the control the focus that nobody has, such as after it was switched off until its work was done. */
 export function focusIfLost(control: HTMLElement | null | undefined): void {
   if (isFocusLost()) control?.focus({ preventScroll: true });

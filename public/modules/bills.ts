@@ -129,7 +129,7 @@ const table = recordTable<Bill>('Bills', [
 
 /** The very bill that the row shows. */
 async function current(page: Page, { id, bill_number }: Bill): Promise<BillDetail> {
-  const bill = await readBill(page, id);
+  const bill = await readBill(page.dialog(), id);
   if (bill.bill_number !== bill_number) throw new Error('The selected bill reference does not match');
   return bill;
 }

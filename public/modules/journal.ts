@@ -90,7 +90,7 @@ async function registerPage(page: Page): Promise<void> {
     },
     actions: {
       view: ({ id }) => viewJE(page, id, { changed: entries.reload }),
-      correct: async ({ id }) => correctModal(page, await readEntry(page, id), { changed: entries.reload }),
+      correct: async ({ id }) => correctModal(page, await readEntry(page.dialog(), id), { changed: entries.reload }),
       reverse: (entry) => reverseEntry(page, entry, { changed: entries.reload }),
     },
   });

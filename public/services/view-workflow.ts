@@ -1,4 +1,7 @@
 import type { Modal } from '../core/modal.ts';
+import { personsWish } from '../core/persons-place.ts';
+import { browserPlatform } from '../platform/browser-platform.ts';
+import { useOf } from '../platform/page-use.ts';
 import type { PageTargets } from '../shared/events.ts';
 import type { Transport } from '../shared/http-client.ts';
 import { ownerSnapshot } from '../shared/owner-snapshot.ts';
@@ -29,7 +32,7 @@ export type Identity = () => readonly unknown[];
 /** Shows a dialog; `onClose` must be called however it closes. */
 export type OpenModal = (markup: string, options: { onClose: () => void }) => Modal;
 
-const CHANGED = 'This view has changed; reopen the page';
+export const CHANGED = 'This view has changed; reopen the page';
 
 const owners = new WeakMap<View, object>();
 
@@ -87,13 +90,31 @@ export function ownedViewModal(active: () => boolean, page: PageTargets, open: O
   return modal;
 }
 
-/** A workflow for a dialog that loads before it is shown. It ends for good when the dialog closes. */
+/**
+ * A workflow for a dialog that loads before it is shown. It ends for good when the dialog closes. If the person has asked for another
+ * dialog meanwhile, this one isn't shown; if they type meanwhile, it comes when they pause.
+ */
 export function ownedDialogWorkflow(identity: Identity, transport: OwnedTransport) {
   const anchor = { isConnected: true };
-  const flow = ownedViewWorkflow(anchor, identity, transport);
+  const wish = personsWish();
+  let isShown = false;
+  const giveWay = () => {
+    if (!isShown && wish.isOutdated()) anchor.isConnected = false;
+  };
+  const flow = ownedViewWorkflow(anchor, identity, {
+    ...transport,
+    async get(...call) {
+      const answer = await transport.get(...call);
+      if (!isShown && wish.isTypedOver()) await useOf(browserPlatform()).untilPause();
+      giveWay();
+      return answer;
+    },
+  });
   return Object.freeze({
     flow,
     open(page: PageTargets, create: OpenModal, markup: string): Modal {
+      giveWay();
+      isShown = true;
       const createOwned: OpenModal = (content, { onClose }) =>
         create(content, {
           onClose() {

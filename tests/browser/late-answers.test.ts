@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { type Shop, test } from './harness.ts';
+import { businessDay, type Shop, test } from './harness.ts';
 
 /** As on the line of a village. */
 const LATE_MS = 700;
@@ -110,4 +110,42 @@ test('the owner’s till: a sale waits for the new item that is being entered, a
   await till.locator('#posComplete').click();
   await till.getByText('Sale complete').waitFor();
   await expect.poll(() => paid(shop)).toEqual([['500.00', '500.00']]);
+});
+
+test('whoever asks for another record before the first has come gets that one alone, and a second tap closes nothing', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Landlord' });
+  const accounts = await owner.get('/accounts');
+  const { id: account_id } = accounts.find(({ type }: { type: string }) => type === 'Expense');
+  const items = [{ account_id, description: 'Rent', quantity: '1', unit_price: '1000' }];
+  const dates = { issue_date: businessDay(), due_date: businessDay() };
+  const first = await owner.post('/bills', { party_id, ...dates, items });
+  await owner.post('/bills', { party_id, ...dates, items });
+  const page = await shop.open({ as: await shop.server.hire(owner, 'manager'), path: '/app.html#/bills' });
+  const row = (number: string) => page.getByRole('row', { name: number }).getByRole('button', { name: 'Open bill' });
+  const dialogs = page.locator('#overlay-root [role="dialog"] h2');
+
+  await answerLate(page, `**/api/bills/${first.id}`);
+  const late = page.waitForResponse(`**/api/bills/${first.id}`);
+  await row('SBILL-000001').click();
+  await row('SBILL-000002').click();
+  await page.getByRole('dialog', { name: 'Edit Bill SBILL-000002' }).waitFor();
+  await (await late).finished();
+  await page.waitForTimeout(LATE_MS);
+  expect(await dialogs.allInnerTexts()).toEqual(['Edit Bill SBILL-000002']);
+  expect(await page.locator('#toasts').innerText()).toBe('');
+  await page.keyboard.press('Escape');
+
+  const post = page.getByRole('button', { name: 'Post bill' }).first();
+  const { x, y } = (await post.boundingBox()) ?? { x: 0, y: 0 };
+  const tap = () => page.mouse.click(x + 5, y + 5);
+  await tap();
+  await dialogs.getByText('Post this bill to GL?').waitFor();
+  await page.waitForTimeout(LATE_MS);
+  await tap();
+  expect(await dialogs.count()).toBe(1);
+  await tap();
+  await dialogs.waitFor({ state: 'detached' });
 });

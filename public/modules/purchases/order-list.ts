@@ -51,7 +51,7 @@ export function orderList(page: Page, host: HTMLElement, filters: () => Filters)
 
   /** The very order that the row shows. */
   async function current({ id, order_no }: Order) {
-    const order = await fetchOrder(page, id);
+    const order = await fetchOrder(page.dialog(), id);
     if (order.order_no !== order_no) throw new Error('The selected purchase order is unavailable');
     return order;
   }

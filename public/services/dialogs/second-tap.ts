@@ -15,6 +15,8 @@ interface Tap {
 /** The second of two quick taps comes within this time. One press of a label is two clicks at one moment. */
 const QUICK_MS = { from: 20, to: 500 };
 const FINGER_PX = 24;
+/** Who taps on in the same place hasn't noticed sooner that a dialog has come or gone. */
+const NOTICED_MS = 500;
 const TILL = '#p-pos.on, .till';
 const CONTROLS = 'button, a, input, select, textarea, [tabindex]';
 /** What is shaded around it belongs to it, and closes it. */
@@ -48,13 +50,16 @@ export function installSecondTap(): void {
     const control = target.closest(CONTROLS) ?? target;
     const tap: Tap = { at, x, y, control, dialog: control.closest(DIALOG), marks: marksOf(control) };
     const isStray = (first: Tap) =>
-      (event.detail > 1 && isElsewhere(first, tap)) || (isSecondOf(first, tap) && isAtTill());
-    if (isUnseen(target, at) || (last && isStray(last) && !isSame(last, tap))) {
+      (isElsewhere(first, tap) && (event.detail > 1 || isUnseen(target, at - NOTICED_MS))) ||
+      (isSecondOf(first, tap) && isAtTill());
+    // Who taps again because nothing seems to happen would close what has just come. If they mean that, they tap once more.
+    const isBeside = last !== undefined && target.matches(DIALOG) && isElsewhere(last, tap);
+    const isStopped = isBeside || isUnseen(target, at) || (last && isStray(last) && !isSame(last, tap));
+    if (isStopped) {
       event.preventDefault();
       event.stopImmediatePropagation();
-    } else if (event.type === 'click') {
-      last = tap;
     }
+    if (event.type === 'click' && (isBeside || !isStopped)) last = tap;
   }
 
   // Before whoever hears a tap. The button's way down gives the focus, and what is typed next would go there.
