@@ -352,6 +352,9 @@ test('who taps on Complete Sale and loses the page at once has sold, or has the 
   for (const after of [0, 30]) {
     await ringUp(till);
     await till.locator('#posTender').fill('1770');
+    // A moment after its last change, the bill is on disk.
+    const kept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('counter-held-bills'));
+    await expect.poll(kept).toMatchObject([{ cart: [{}] }]);
     const before = (await salesOnServer(shop)).length;
     const loaded = till.waitForEvent('load');
     await till.evaluate((ms) => {

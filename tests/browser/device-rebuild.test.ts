@@ -287,11 +287,13 @@ test('a device whose book a later release has opened gets it anew once the serve
   const { sale } = await openShop(shop.owner);
   const page = await shop.open({ width: 360 });
   await opened(page);
-  await page.waitForFunction(() => globalThis.D?.items.length);
+  // The lists may have the goods before this book.
+  await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync());
   await page.evaluate((pin) => ZarlenBookLock?.setPin(pin), PIN);
   await page.context().setOffline(true);
   const unsent = sale('1', { tax_rate_ppm: 0 }) as Record<string, unknown>;
-  await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), unsent);
+  const posted = await page.evaluate((body) => globalThis.__ZarlenWriteThrough?.writeThrough('/sales', body), unsent);
+  expect(posted).toMatchObject({ ok: true });
   const openByLater = () =>
     page.evaluate(async () => {
       const book = ZarlenDB?.db;

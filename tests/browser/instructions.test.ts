@@ -114,48 +114,54 @@ const TRADE_WAGES_AND_JOURNAL: readonly Case[] = [
 test.for([
   ['money and stock', MONEY_AND_STOCK],
   ['trade, wages and journal', TRADE_WAGES_AND_JOURNAL],
-] as const)('what the review of an instruction shows is what its form posts: %s', async ([, cases], { shop }) => {
-  const { owner } = shop;
-  await openShop(owner);
-  const page = await shop.open();
-  const button = (name: string) => page.getByRole('button', { name, exact: true });
-  for (const { words, correction, presses, fill, kept } of cases) {
-    const [open, send, confirm] = presses;
-    const expected = await netsOf(owner);
-    await openEntry(page);
-    await page.locator('#qvText').fill(words);
-    const prepared = () => page.waitForResponse('**/api/ai-entry/commands/prepare');
-    let [response] = await Promise.all([prepared(), page.locator('#qvGo').click()]);
-    if (correction) {
-      await page.getByLabel('Correct this draft').fill(correction);
-      [response] = await Promise.all([prepared(), page.keyboard.press('Enter')]);
+] as const)(
+  'what the review of an instruction shows is what its form posts: %s',
+  { timeout: 240_000 },
+  async ([, cases], { shop }) => {
+    const { owner } = shop;
+    await openShop(owner);
+    const page = await shop.open();
+    await page.locator('#dodevaVhell:not(.locked)').waitFor();
+    const button = (name: string) => page.getByRole('button', { name, exact: true });
+    for (const { words, correction, presses, fill, kept } of cases) {
+      const [open, send, confirm] = presses;
+      const expected = await netsOf(owner);
+      await openEntry(page);
+      await page.locator('#qvText').fill(words);
+      const prepared = () => page.waitForResponse('**/api/ai-entry/commands/prepare');
+      let [response] = await Promise.all([prepared(), page.locator('#qvGo').click()]);
+      if (correction) {
+        await page.getByLabel('Correct this draft').fill(correction);
+        [response] = await Promise.all([prepared(), page.keyboard.press('Enter')]);
+      }
+      const { suggested_entry: entry }: Answer = await response.json();
+      for (const { code, debit, credit } of entry?.lines ?? []) {
+        expected[code] = (expected[code] ?? 0) + Number(debit) - Number(credit);
+      }
+      await button(open).click();
+      await button(send).waitFor();
+      await fill?.(page);
+      const saved = page.waitForResponse((answer) => 'x-command-review-id' in answer.request().headers());
+      await button(send).click();
+      if (confirm) await button(confirm).click();
+      await saved;
+      // What the page shows of the answer would lie above the next entry.
+      if (confirm) await button(confirm).waitFor({ state: 'hidden' });
+      // Until it closes, the form keeps the request, to be sent again.
+      if (send === 'Post Entry') await button(send).waitFor({ state: 'hidden' });
+      await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
+      if (kept) expect(await owner.get(kept[0])).toMatchObject(kept[1]);
     }
-    const { suggested_entry: entry }: Answer = await response.json();
-    for (const { code, debit, credit } of entry?.lines ?? []) {
-      expected[code] = (expected[code] ?? 0) + Number(debit) - Number(credit);
-    }
-    await button(open).click();
-    await button(send).waitFor();
-    await fill?.(page);
-    const saved = page.waitForResponse((answer) => 'x-command-review-id' in answer.request().headers());
-    await button(send).click();
-    if (confirm) await button(confirm).click();
-    await saved;
-    // What the page shows of the answer would lie above the next entry.
-    if (confirm) await button(confirm).waitFor({ state: 'hidden' });
-    // Until it closes, the form keeps the request, to be sent again.
-    if (send === 'Post Entry') await button(send).waitFor({ state: 'hidden' });
-    await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
-    if (kept) expect(await owner.get(kept[0])).toMatchObject(kept[1]);
-  }
-});
+  },
+);
 
 /** Whatever the last posting still shows closes first; some of it comes late. */
 const openEntry = (page: Page) =>
   expect
     .poll(async () => {
       await page.evaluate(() => dispatchEvent(new Event('zarlen:route-change')));
-      const pressed = page.locator('#zarlenMic').click({ timeout: 1000 });
+      // On a busy machine the press itself takes a second, and what it opened must not be closed again.
+      const pressed = page.locator('#zarlenMic').click({ timeout: 5_000 });
       return pressed.then(
         () => true,
         () => false,

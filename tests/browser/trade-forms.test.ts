@@ -17,13 +17,18 @@ test('what is half-typed into the forms of the trades outlives a reload, with it
   const screen = page.locator('.page.on');
   const dialog = page.getByRole('dialog').last();
   const forms = [
-    ['#/jobs', ['New service job'], { Title: 'Pump', Quantity: '3' }],
-    ['#/job-cards', ['New workshop work order'], { 'Work order title': 'Brakes', Quantity: '4' }],
-    ['#/calendar', ['New booking'], { Notes: 'Comes by bus' }],
-    ['#/projects', ['New project'], { 'Project title': 'Garden' }],
-    ['#/projects', ['Open project', 'Log project time'], { 'Minutes worked': '90', 'Work notes': 'Two coats' }],
+    ['#/jobs', 'jobs', ['New service job'], { Title: 'Pump', Quantity: '3' }],
+    ['#/job-cards', 'job-cards', ['New workshop work order'], { 'Work order title': 'Brakes', Quantity: '4' }],
+    ['#/calendar', 'appointments', ['New booking'], { Notes: 'Comes by bus' }],
+    ['#/projects', 'projects', ['New project'], { 'Project title': 'Garden' }],
+    [
+      '#/projects',
+      'projects',
+      ['Open project', 'Log project time'],
+      { 'Minutes worked': '90', 'Work notes': 'Two coats' },
+    ],
   ] as const;
-  for (const [path, buttons, typed] of forms) {
+  for (const [path, about, buttons, typed] of forms) {
     const [first, ...others] = buttons;
     const open = async () => {
       await screen.getByRole('button', { name: first }).first().click();
@@ -34,7 +39,12 @@ test('what is half-typed into the forms of the trades outlives a reload, with it
     await open();
     for (const [label, text] of Object.entries(typed)) await dialog.getByLabel(label).first().fill(text);
     // Kept a moment after the last key.
-    await page.waitForTimeout(300);
+    const kept = () => page.evaluate((id) => ZarlenCommandDrafts?.loadCommandState(`trade:${id}`), about);
+    const isKept = async () => {
+      const draft = JSON.stringify(await kept()) ?? '';
+      return Object.values(typed).every((text) => draft.includes(`"${text}"`));
+    };
+    await expect.poll(isKept).toBe(true);
     page.once('dialog', (question) => question.accept());
     await page.reload();
     await open();

@@ -5,7 +5,13 @@ import type { BookSync } from '../../shared/device-book.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
 
-const CUT_SHORT: ReadonlySet<unknown> = new Set(['SESSION_CHANGED', 'DEVICE_OFFLINE', 'HOSTED_ACCESS_REQUIRED']);
+const CUT_SHORT: ReadonlySet<unknown> = new Set([
+  'SESSION_CHANGED',
+  'TENANT_CHANGED',
+  'PERSON_CHANGED',
+  'DEVICE_OFFLINE',
+  'HOSTED_ACCESS_REQUIRED',
+]);
 
 /**
  * Starts the first sync of a book that was just opened. A complete copy with nothing to send is drawn first; any other needs
