@@ -23,6 +23,10 @@ export const PART_NOT_LOADED =
 const PLAINLY: readonly (readonly [said: RegExp, plain: string])[] = [
   [/ is past what this device (can hold|holds) exactly$/, 'This amount is too large. Was a barcode scanned into it?'],
   [/^Line \d+: quantity must be positive$/, 'Enter a quantity above zero.'],
+  [
+    /^Saved as a draft .* is registered pharmacy stock\./,
+    'Medicine needs a connection: its lot and expiry date are checked first. This is kept here as a draft. Finish it once the internet is back.',
+  ],
 ];
 
 export const plainly = (sentence: string): string => PLAINLY.find(([said]) => said.test(sentence))?.[1] ?? sentence;

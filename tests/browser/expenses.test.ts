@@ -28,10 +28,11 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await page.getByRole('button', { name: 'Add Expense' }).click();
   const form = page.getByRole('dialog', { name: 'Add Expense' });
   const field = (name: string) => form.locator(`[name="${name}"]`);
-  expect(await field('account_id').locator('option:checked').textContent()).toContain('Rent');
   await form.getByRole('button', { name: 'Add Expense' }).click();
   await field('amount').locator('..').getByRole('alert').getByText('Fill this in.').waitFor();
   await field('amount').fill('1250.50');
+  await field('category').selectOption('rent');
+  expect(await field('account_id').locator('option:checked').textContent()).toContain('Rent');
   expect(await form.getByText('Fill this in.').count(), 'the account says what it was for').toBe(0);
   await field('description').fill('March');
   expect(await field('tax_amount').inputValue(), 'most receipts bear no tax').toBe('0.00');
@@ -119,6 +120,7 @@ test('while an expense has no answer, an owner enters the next one without a con
     await page.getByRole('button', { name: 'Add Expense' }).first().click();
     await form.locator('[name="description"]').fill(description);
     await form.locator('[name="amount"]').fill(amount);
+    await form.locator('[name="category"]').selectOption('other');
     await form.getByRole('button', { name: 'Add Expense' }).click();
   };
   await enter('Tea', '50');

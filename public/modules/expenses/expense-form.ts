@@ -245,12 +245,15 @@ async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice
 
 type Lists = Awaited<ReturnType<typeof readLists>>;
 
+/** A cup of tea is no rent because that stands first. */
+const NOT_CHOSEN = 'Choose what it was for…';
+
 function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, instruction?: CommandDraft): string {
   const given = (name: string, usual = '') => String(instruction?.[name] ?? usual);
   const day = given('date', first);
-  const category = instruction ? categoryAt(heads.find(({ id }) => id === given('account_id'))) : 'rent';
+  const category = instruction ? categoryAt(heads.find(({ id }) => id === given('account_id'))) : '';
   const account = recordChoice('account_id', 'Expense account', heads, {
-    none: 'Choose what it was for…',
+    none: NOT_CHOSEN,
     isRequired: true,
     saved: { id: given('account_id') },
     textOf: (one) => accountChoice(one, heads),
@@ -270,7 +273,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, i
   return html`<div class="grid2">
       <div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
       <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
-      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions(CATEGORY_NAMES, category)}</select></label>
+      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions([['', NOT_CHOSEN], ...CATEGORY_NAMES], category)}</select></label>
       ${safeHtml(account)}
     </div>
     <label class="f">${inMarkup('Description')}
@@ -293,21 +296,14 @@ function matchAccount(form: HTMLFormElement, heads: readonly Choice[]): void {
   const category = part<HTMLSelectElement>(form, '[name="category"]');
   const account = part<HTMLSelectElement>(form, '[name="account_id"]');
   const chosen = new Set(account.value ? [category, account] : []);
-  const follow = (from: HTMLSelectElement, other: HTMLSelectElement, proposed: () => string | undefined) => {
-    const propose = () => {
-      const value = proposed();
-      if (!chosen.has(other) && [...other.options].some((option) => option.value === value)) other.value = value ?? '';
-    };
+  const follow = (from: HTMLSelectElement, other: HTMLSelectElement, proposed: () => string | undefined) =>
     from.addEventListener('input', () => {
       chosen.add(from);
-      propose();
+      const value = proposed();
+      if (!chosen.has(other) && [...other.options].some((option) => option.value === value)) other.value = value ?? '';
     });
-    return propose;
-  };
-  const proposeAccount = follow(category, account, () => headOf(category.value, heads)?.id);
+  follow(category, account, () => category.value && headOf(category.value, heads)?.id);
   follow(account, category, () => categoryAt(heads.find(({ id }) => id === account.value)));
-  // The form begins with a category, which nobody has chosen.
-  proposeAccount();
 }
 
 /** The tax comes to the amount by itself, and its field may be out of sight: what is paid altogether stands by the amount. */

@@ -118,8 +118,14 @@ function creditPanel(values: CounterValues, total: bigint): string {
   const isRefused = isOver && money.refusal(credit, values.isCounterRole()) !== null;
   const row = (name: string, figure: unknown, mark = '') =>
     html`<div class="totals__row"><span>${inMarkup(name)}</span><span class="num${mark}">${figure}</span></div>`;
+  const owed = row('Outstanding now', posMoney(balance));
+  const way = safeHtml(isRefused ? '' : limitWay(values, credit));
+  // There is nothing to reckon with: what to do stands beside the refusal.
+  if (limit === 0n) {
+    return html`<div class="credit${isOver ? ' over' : ''}">${safeHtml(row('Credit limit', inMarkup('Not set')))} ${safeHtml(owed)} ${way}</div>`;
+  }
   // The bar is full at the limit, the figure goes on.
-  const percent = over && limit > 0n ? String(divRound(after * 100n, limit)) : meter;
+  const percent = over ? String(divRound(after * 100n, limit)) : meter;
   const usedUp: Phrase = [
     '{after} of {limit} ({percent}%)',
     { after: posMoney(after), limit: posMoney(limit), percent },
@@ -128,12 +134,12 @@ function creditPanel(values: CounterValues, total: bigint): string {
   const advice = values.isCounterRole() ? 'Take payment now, or ask a manager before billing on account.' : '';
   return html`<div class="credit${isOver ? ' over' : ''}">
     ${safeHtml(row('Credit limit', posMoney(limit)))}
-    ${safeHtml(row('Outstanding now', posMoney(balance)))}
+    ${safeHtml(owed)}
     ${safeHtml(row('Available', posMoney(available), available > 0n ? ' pos' : ' neg'))}
     <span class="meter"><i style="width: ${meter}%"></i></span>
     ${safeHtml(row('After this bill', inMarkup(usedUp)))}
     ${safeHtml(isOver ? html`<p>${inMarkup(exceeded(credit, posMoney))} ${advice && inMarkup(advice)}</p>` : '')}
-${safeHtml(isRefused ? '' : limitWay(values, credit))}
+    ${way}
   </div>`;
 }
 
