@@ -21,6 +21,7 @@ import {
 } from '../ledger/production/production-orders.ts';
 import { exact, exactAboveZero, minor } from '../ledger/read-amounts.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What is being made, and what it costs. */
@@ -51,6 +52,7 @@ const issue = record({
   allow_over_issue: optional(flag),
   variance_treatment: optional(oneOf('wip')),
   variance_reason: optional(text(1000)),
+  keeps_count: countAnswer,
   currency,
 });
 
@@ -73,6 +75,7 @@ const completion = record({
   quantity: goods,
   completed_date: optional(day),
   zero_cost_reason: optional(text(1000)),
+  keeps_count: countAnswer,
   currency,
 });
 
@@ -122,6 +125,8 @@ export default defineRoutes(
         productId: product_id,
         qty: BigInt(quantity),
         date: issue_date ?? call.today,
+        keepsCount: call.body.keeps_count,
+        enteredAt: momentEntered(call),
         excess: allow_over_issue ? (variance_reason ?? '') : undefined,
       }),
     );
@@ -147,6 +152,8 @@ export default defineRoutes(
       completeProduction(call, call.params.id, {
         qty: BigInt(quantity),
         date: completed_date ?? call.today,
+        keepsCount: call.body.keeps_count,
+        enteredAt: momentEntered(call),
         zeroCostReason: zero_cost_reason,
       }),
     );

@@ -448,6 +448,41 @@ test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', as
   expect((await countedBefore(enter({}))) === undefined).toBe(isDated);
 });
 
+test('work that is written down on the morning after a count has taken and made its goods once', async ({ server }) => {
+  const owner = await server.signUp();
+  const { chair, leg, bom_id } = await openWorkshop(owner);
+  const day = '2026-03-10';
+  const order = { order_no: 'MO-1', product_id: chair, bom_id, planned_qty: '5', planned_start: day, planned_end: day };
+  const { id } = await owner.post('/production-orders', order);
+  const path = `/production-orders/${id}`;
+  await owner.post(`${path}/release`, {});
+  const onHand = async () => {
+    const shelves: Answer[] = await owner.get('/stock/by-location');
+    return [leg, chair].map((product) => Number(shelves.find(({ product_id }) => product_id === product)?.qty ?? 0));
+  };
+  const [legs = 0] = await onHand();
+  const counted = [legs - 8, 2];
+  for (const [at, product_id] of [leg, chair].entries()) {
+    const items = [{ product_id, counted_qty: String(counted[at]), unit_cost: '40' }];
+    await owner.post('/stock-adjustments', { reason: 'Counted', items });
+  }
+  server.pass({ hours: 24 });
+  const enter = async (step: string, terms: object) => {
+    const write = (keeps_count: boolean | null): Promise<Answer> =>
+      owner.post(`${path}/${step}`, { ...terms, id: randomUUID(), keeps_count });
+    expect(await countedBefore(write(null))).toHaveLength(1);
+    return write(true);
+  };
+  const issued = await enter('material-issue', { product_id: leg, quantity: '8', issue_date: day });
+  const made = await enter('complete', { quantity: '2', completed_date: day });
+  expect(await onHand()).toEqual(counted);
+  const back = { id: randomUUID(), reason: 'Not finished yet' };
+  await owner.post(`/production-completions/${made.id}/reverse`, back);
+  await owner.post(`/journal/${issued.journal_entry_id}/reverse`, {});
+  expect(await onHand()).toEqual(counted);
+  expect(await balances(owner, WIP)).toEqual(['0']);
+});
+
 test('what broke before the stock was counted is lost once, though somebody types it later', async ({ server }) => {
   const owner = await server.signUp();
   for (const [at, keeps_count] of [true, false].entries()) {

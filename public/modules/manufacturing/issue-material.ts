@@ -5,6 +5,7 @@ import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { productionInputQuantity, remainingProductionQuantity } from '../../services/manufacturing-values.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { costText, type Material, readOrderDetail } from './order-row.ts';
 import { bindProductionCommand, type ProductionCommandDraft, productionCurrency } from './production-form.ts';
 
@@ -57,6 +58,7 @@ export async function issueMaterial(
         currency: productionCurrency(),
         ...(typed('excess') && excess),
         issue_date: typed('day'),
+        ...CAN_BE_ASKED,
       };
     },
     saved: ({ total_cost_minor: cost }): Phrase => [

@@ -5,6 +5,7 @@ import { html, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
 import { isPositiveDecimal } from '../../services/exact-input.ts';
 import { productionInputQuantity, remainingProductionQuantity } from '../../services/manufacturing-values.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { dayField } from './issue-material.ts';
 import { costText, type Material, readOrderDetail } from './order-row.ts';
 import {
@@ -63,7 +64,7 @@ const POSTINGS = {
     fields: [['quantity', 'Quantity finished']],
     day: 'completed_date',
     note: 'The finished goods enter stock at the new cost recorded for this order. A completion with no new cost is refused unless an explicit zero-cost exception is reviewed and recorded.',
-    bodyOf: (typed) => ({ quantity: quantity(typed, 'quantity', 4) }),
+    bodyOf: (typed) => ({ quantity: quantity(typed, 'quantity', 4), ...CAN_BE_ASKED }),
   },
 } as const satisfies Readonly<Record<string, Posting>>;
 

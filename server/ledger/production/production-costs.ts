@@ -15,6 +15,7 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { type Entered, postEntered } from '../stock/late-moves.ts';
 import { costedLines, keepLatestCost, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { returnStock } from '../voids.ts';
@@ -29,10 +30,14 @@ import { productionAccount } from './production-settings.ts';
  * and the overhead. Finished goods take their part of it into the stock. So the account is always worth the open orders.
  */
 
-export interface MaterialIssue {
+/** Work is often written down on the morning after, and the stock may have been counted in between. */
+type Written = Pick<Entered, 'keepsCount' | 'enteredAt'> & { readonly date: string };
+
+const enteredOf = ({ date: day, keepsCount, enteredAt }: Written) => ({ day, keepsCount, enteredAt, isDated: true });
+
+export interface MaterialIssue extends Written {
   readonly productId: string;
   readonly qty: bigint;
-  readonly date: string;
   /** Why more was used than the bill of materials says. */
   readonly excess?: string | undefined;
 }
@@ -56,13 +61,25 @@ export function issueMaterial(call: Call, orderId: string, issue: MaterialIssue)
       refuse(400, 'MATERIAL_VARIANCE_REASON_REQUIRED', 'Say why more was used than the bill of materials says.');
     }
   }
-  return takeMaterial(call, order, component, qty, date, excess?.trim());
+  return takeMaterial(call, order, component, qty, issue, excess?.trim());
 }
 
-function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigint, date: string, reason?: string) {
+function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigint, written: Written, reason?: string) {
+  const id = uuidv7();
+  const shelf = { productId: component.productId, placeId: String(order.warehouse_id) };
+  return postEntered(call, { ...enteredOf(written), id, moves: [{ ...shelf, moved: qty }] }, () =>
+    useMaterial(call, order, { id, shelf, qty, date: written.date, reason }),
+  );
+}
+
+interface Use extends Pick<Charge, 'id' | 'date' | 'reason'> {
+  readonly shelf: { readonly productId: string; readonly placeId: string };
+  readonly qty: bigint;
+}
+
+function useMaterial(call: Call, order: SqlRow, { id, shelf, qty, date, reason }: Use) {
   const { book, tenant } = call;
-  const [id, orderId, productId] = [uuidv7(), String(order.id), component.productId];
-  const shelf = { productId, placeId: String(order.warehouse_id) };
+  const orderId = String(order.id);
   const { unitCostMinor, valueMinor } = costedLines(call)(shelf, qty);
   const cost = negated(valueMinor);
   moveStock(call, { type: 'production_issue', id, date, movementType: 'production_issue' }, [
@@ -73,7 +90,7 @@ function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigi
     id,
     tenant_id: tenant.id,
     production_order_id: orderId,
-    product_id: productId,
+    product_id: shelf.productId,
     quantity_scaled: Number(qty) * FINER,
     unit_cost_minor: unitCostMinor,
     total_cost_minor: cost,
@@ -82,7 +99,7 @@ function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigi
   book.run(
     `UPDATE production_material_reservations SET issued_qty_scaled = issued_qty_scaled + ?
      WHERE production_order_id = ? AND component_product_id = ?`,
-    [Number(qty) * FINER, orderId, productId],
+    [Number(qty) * FINER, orderId, shelf.productId],
   );
   return charge(call, order, {
     id,
@@ -264,18 +281,25 @@ function postCost(
   });
 }
 
-export interface Completion {
+export interface Completion extends Written {
   readonly qty: bigint;
-  readonly date: string;
   /** Why the goods cost nothing. */
   readonly zeroCostReason?: string | undefined;
 }
 
 /** Takes finished goods into the stock, for what they have cost. */
-export function completeProduction(call: Call, orderId: string, { qty, date, zeroCostReason }: Completion) {
+export function completeProduction(call: Call, orderId: string, completion: Completion) {
+  const id = uuidv7();
+  const { product_id, warehouse_id } = findProductionOrder(call, orderId);
+  const moves = [{ productId: String(product_id), placeId: String(warehouse_id), moved: -completion.qty }];
+  return postEntered(call, { ...enteredOf(completion), id, moves }, () => finish(call, orderId, id, completion));
+}
+
+function finish(call: Call, orderId: string, id: string, { qty, zeroCostReason, ...written }: Completion) {
+  const { date } = written;
   const { book, tenant } = call;
   const planned = BigInt(Number(findProductionOrder(call, orderId).planned_qty_scaled));
-  const made = takeBackflushed(call, orderId, qty, date);
+  const made = takeBackflushed(call, orderId, qty, written);
 
   const order = findProductionOrder(call, orderId);
   const open = openCost(call, orderId);
@@ -287,7 +311,6 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
       { order: String(order.order_no) },
     ]);
   }
-  const id = uuidv7();
   const unitCostMinor = unitCostOf(BigInt(cost), qty);
   const shelf = { productId: String(order.product_id), placeId: String(order.warehouse_id) };
   moveStock(call, { type: 'production_completion', id, date, movementType: 'production_receipt' }, [
@@ -329,8 +352,8 @@ export function completeProduction(call: Call, orderId: string, { qty, date, zer
 }
 
 /** For so many more pieces, takes what the bill says is taken by itself, as far as nobody has issued it. Gives how many these make. */
-function takeBackflushed(call: Call, orderId: string, qty: bigint, date: string): bigint {
-  const order = needOpen(call, orderId, date);
+function takeBackflushed(call: Call, orderId: string, qty: bigint, written: Written): bigint {
+  const order = needOpen(call, orderId, written.date);
   const made = BigInt(Number(order.completed_qty_scaled)) + qty;
   const left = BigInt(Number(order.planned_qty_scaled)) - made + qty;
   if (qty > left) {
@@ -343,7 +366,7 @@ function takeBackflushed(call: Call, orderId: string, qty: bigint, date: string)
   const used = materialsFor(call, bom, made, isBackflushed);
   for (const component of componentsOf(call, String(order.id))) {
     const missing = (used.get(component.productId) ?? 0n) - component.issued;
-    if (missing > 0n) takeMaterial(call, order, component, missing, date);
+    if (missing > 0n) takeMaterial(call, order, component, missing, written);
   }
   return made;
 }
@@ -478,7 +501,7 @@ export function closeProductionOrder(call: Call, id: string, spoilt = 0n): void 
   const { book, tenant, today } = call;
   const order = findProductionOrder(call, id);
   if (order.status === 'completed' || order.status === 'cancelled') return;
-  if (spoilt > 0n) takeBackflushed(call, id, spoilt, today);
+  if (spoilt > 0n) takeBackflushed(call, id, spoilt, { date: today });
   const open = exactToNumber(openCost(call, id), 'A cost');
   const isMade = spoilt > 0n || Number(order.completed_qty_scaled) > 0;
   if (open !== 0 && !isMade) {

@@ -127,10 +127,13 @@ export function keepingCounts<T>(
 }
 
 /** The counts had seen something else after all than a document that was entered after them. */
-function withdrawCorrections(call: LedgerCall, documentId: string, went: 'gone' | 'come'): void {
+function withdrawCorrections(call: LedgerCall, id: string, went: 'gone' | 'come'): void {
+  // Material is taken back by its entry.
+  const sql = "SELECT source_id FROM journal_entries WHERE id = ? AND source_type = 'production_issue'";
+  const documentId = String(call.book.get(sql, [id])?.source_id ?? id);
   const { count_corrections: ids = [] } = readDetails<Corrected>(call, documentId);
-  for (const id of ids) {
-    const correction = readOwn<{ items: { qty_delta: string }[] }>(call, 'stock_adjustment', id);
+  for (const one of ids) {
+    const correction = readOwn<{ items: { qty_delta: string }[] }>(call, 'stock_adjustment', one);
     const isGone = correction.content.items.some(({ qty_delta }) => Number(qty_delta) < 0);
     if (isGone === (went === 'gone')) voidOwn(call, correction);
   }
