@@ -193,7 +193,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         order.fail();
       } else give(order);
     }
-    keep();
   }
 
   function give(order: Order): void {
@@ -254,6 +253,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       } else if (port === 0 && took > STARTS_MS) child.kill('SIGKILL');
     }
     letNext();
+    keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
     if (stuck.length === MOST && lines.hasNext((order) => isStranger(order) || fits(order))) {
@@ -265,7 +265,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   return {
     send(order) {
       lines.add(order);
-      letNext();
+      // Whoever waited before still does: among thousands, each would have all looked at anew.
+      if (fits(order)) letNext();
     },
     keepBrief(order) {
       const clerk = doing(order);

@@ -71,9 +71,9 @@ export function openLines<T extends Errand>(now: () => number): Lines<T> {
     let [line, first]: [T[], number] = [[], Number.POSITIVE_INFINITY];
     for (const one of lines.values()) {
       const [head] = one;
-      if (!head || !isFree(head) || !fits(head)) continue;
+      if (!head) continue;
       const rank = sinceOf(head) + usedBy(head.person);
-      if (rank < first) [line, first] = [one, rank];
+      if (rank < first && isFree(head) && fits(head)) [line, first] = [one, rank];
     }
     return line;
   };
