@@ -30,6 +30,15 @@ const MEMORY_FULL = new Refusal(
   'This needs more memory than the server has at this moment. Ask for less at once, or try again in a minute.',
 );
 
+const DAMAGED = new Refusal(503, 'BOOK_DAMAGED', [
+  'The book of this business {state} on the server. Put its files back from a copy.',
+  { state: ['is damaged'] },
+]);
+
+/** Whether SQLite came upon something in a file that can't be right. */
+export const isDamage = (error: unknown): boolean =>
+  /^SQLITE_(CORRUPT|NOTADB)/.test(String((error as { code?: string }).code));
+
 /** What the web framework, SQLite and the system say by code, in our words. */
 const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_BODY_TOO_LARGE: TOO_LARGE,
@@ -46,7 +55,7 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
 };
 
 /** Failures of the disk, after which nothing that was written in the same transaction can be relied on. */
-const DISK_FAILURE = /^SQLITE_(IOERR|READONLY|CANTOPEN|CORRUPT|NOTADB)/;
+const DISK_FAILURE = /^SQLITE_(IOERR|READONLY|CANTOPEN)/;
 
 export const OTHER_TAX_RATE =
   'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.';
@@ -98,6 +107,7 @@ export function refusalOf(error: unknown): Refusal {
   }
   // The triggers of the book state their refusal as a sentence for people.
   if (code === 'SQLITE_CONSTRAINT_TRIGGER') return new Refusal(422, 'BOOK_REFUSED', message);
+  if (isDamage(error)) return DAMAGED;
   const known = code === undefined ? undefined : KNOWN[code];
   if (known) return known;
   if (code !== undefined && DISK_FAILURE.test(code)) {

@@ -2,13 +2,14 @@ import type { IncomingHttpHeaders } from 'node:http';
 import { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { suspect } from '../store/damaged-book.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { ASKED_FIRST, readBodies } from './bodies.ts';
 import { checkBeforeUpload, perform, type Services } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { bearerOf, tokenOf } from './cookie.ts';
-import { answerError } from './errors.ts';
+import { answerError, isDamage } from './errors.ts';
 import { checkOrigin } from './origin.ts';
 import { refuse } from './refusal.ts';
 import { goesOn, type Route } from './route.ts';
@@ -36,7 +37,14 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
       readBodies(api);
       api.decorateRequest('session', undefined);
       api.decorateRequest('begunAt', 0);
-      api.setErrorHandler(answerError);
+      api.setErrorHandler((error, request, answer) => {
+        answerError(error, request, answer);
+        if (isDamage(error) && request.session) {
+          const file = services.businesses.fileOf(request.session.tenantId);
+          console.error(`The book ${file} may be damaged. It is read through before anybody goes on with it.`);
+          suspect(file);
+        }
+      });
       api.addHook('onRequest', async (request) => {
         request.begunAt = performance.now();
       });

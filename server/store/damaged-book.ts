@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { isDamage } from '../http/errors.ts';
 import { isReadable, mendIndexes } from './readable.ts';
 
 /** Stands beside a book that may have ended a server: it is read through before anybody works with it. */
@@ -16,7 +17,7 @@ interface Verdict {
 
 /** Reads a book through that may have ended a server. One that is damaged is set aside. */
 export function readThrough(file: string, book: SqliteLike, tell?: (done: number) => void): boolean {
-  if (isReadable(book, tell)) {
+  if (isWhole(book, tell)) {
     mendIndexes(book);
     rmSync(markOf(file), { force: true });
     return true;
@@ -30,6 +31,15 @@ export function readThrough(file: string, book: SqliteLike, tell?: (done: number
     `The book ${file} is damaged and stays closed. Delete its files, the -wal one too, and put those of a copy there.`,
   );
   return false;
+}
+
+function isWhole(book: SqliteLike, tell?: (done: number) => void): boolean {
+  try {
+    return isReadable(book, tell);
+  } catch (error) {
+    if (isDamage(error)) return false;
+    throw error;
+  }
 }
 
 /** The name of the business whose book was set aside, until another file lies in its place. */
@@ -49,7 +59,11 @@ function stateOf(file: string): string {
 }
 
 /** The name of the business, as far as it can be read. */
-export const nameOf = (book: SqliteLike): string =>
-  Buffer.from(
-    (book.get('SELECT CAST(name AS BLOB) AS name FROM server_business')?.name ?? []) as Uint8Array,
-  ).toString();
+export function nameOf(book: SqliteLike): string {
+  try {
+    const name = book.get('SELECT CAST(name AS BLOB) AS name FROM server_business')?.name ?? [];
+    return Buffer.from(name as Uint8Array).toString();
+  } catch {
+    return '…';
+  }
+}

@@ -45,7 +45,7 @@ test('a book that is lost or damaged is named as that, and the other shops go on
   await neighbour.post('/auth/switch-shop', lost);
 
   await server.restart(() => writeFile(join(folder, file), 'no book at all, but something quite different'));
-  await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'STORAGE_FAILED' });
+  await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_DAMAGED' });
   // SQLite can't open this one at all, like a file of another owner.
   await server.restart(async () => {
     await rm(join(folder, file));
@@ -82,6 +82,23 @@ test('a damaged book ends no server after the next start either, until a sound o
   await server.restart(() => rename(`${path}.copy`, path));
   expect(await owner.get('/auth/me')).toMatchObject({ shop_name: 'Corner shop' });
   await expect(access(`${path}.damaged`)).rejects.toThrow();
+});
+
+test('a book over which another was copied while it was open is named as damaged, until a sound one is in its place', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { tenant_id: id } = await owner.get('/auth/me');
+  const path = join(server.dataDir, 'businesses', `${id}.sqlite`);
+  await server.restart(() => copyFile(path, `${path}.copy`));
+  await owner.post('/customers', { name: 'Ali' });
+  const bytes = await readFile(path);
+  await writeFile(path, bytes.fill(7, 50 * 4096));
+  for (const path of ['/ledger/trial-balance', '/auth/me']) {
+    await expect(owner.get(path)).rejects.toMatchObject({ code: 'BOOK_DAMAGED' });
+  }
+  await server.restart(() => rename(`${path}.copy`, path));
+  expect(await owner.get('/auth/me')).toMatchObject({ shop_name: 'Corner shop' });
 });
 
 test('an earlier release that is started again writes nothing into the books of a later one', async ({ server }) => {
