@@ -373,7 +373,9 @@ test('a bill from a device that had not heard of the count waits for the answer 
   const count = (counted_qty: string) =>
     owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id: rice, counted_qty }] });
   const onHand = async () => (await owner.get('/stock/by-location'))[0].qty;
-  const before = till.operation('purchase', purchaseOf(rice, '8'));
+  const bought = (more: object = { keeps_count: null }) =>
+    till.operation('purchase', { ...purchaseOf(rice, '8'), ...more });
+  const before = bought();
   server.pass({ hours: 1 });
   await count('28');
   // It was entered before the count, so nobody needs to be asked.
@@ -384,7 +386,7 @@ test('a bill from a device that had not heard of the count waits for the answer 
     await count(String(there + 8));
     server.pass({ hours: 1 });
     const hlc = encodeHlc({ physical: server.now().getTime(), logical: 0, node: till.id });
-    const after = { ...till.operation('purchase', purchaseOf(rice, '8')), hlc };
+    const after = { ...bought(), hlc };
     expect(await till.push([after])).toMatchObject({ results: [{ status: 'rejected' }] });
     const [refused] = (await owner.get('/sync/conflicts')).conflicts;
     const counted = [{ kept: String(there + 8), otherwise: String(there + 16) }];
@@ -395,6 +397,11 @@ test('a bill from a device that had not heard of the count waits for the answer 
     there += keeps_count ? 8 : 16;
     expect(await onHand()).toBe(String(there));
   }
+  // What can't ask, such as a device of an earlier release, must not be kept from its work by a question.
+  await count(String(there + 8));
+  server.pass({ hours: 1 });
+  const hlc = encodeHlc({ physical: server.now().getTime(), logical: 0, node: till.id });
+  expect(await till.push([{ ...bought({}), hlc }])).toMatchObject({ results: [{ status: 'applied' }] });
 });
 
 /** Three bags each, entered on the day after they were counted. What people write down at once is asked only if it names an earlier day. */

@@ -22,7 +22,7 @@ export function purchaseFromPayload(payload: unknown): OfflinePurchase {
     taxCode: purchase.text('tax_code'),
     taxRatePpm: purchase.whole('tax_rate_ppm'),
     priceMode: purchase.oneOf('price_mode', 'exclusive', 'inclusive'),
-    keepsCount: purchase.flag('keeps_count'),
+    keepsCount: purchase.answer('keeps_count'),
     items,
   };
 }

@@ -20,7 +20,7 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
           currency: plan.currency,
           pharmacy_policy: purchase.pharmacyPolicy ?? undefined,
           tax_rate_ppm: plan.documentRatePpm,
-          keeps_count: purchase.keepsCount ?? undefined,
+          keeps_count: purchase.keepsCount,
         }
       : ifStated({
           warehouse_id: purchase.warehouseId,

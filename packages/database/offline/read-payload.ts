@@ -6,7 +6,8 @@ import { OutboxError } from '../outbox-error.ts';
 export interface PayloadReader {
   text(name: string): string | undefined;
   whole(name: string): number | undefined;
-  flag(name: string): boolean | undefined;
+  /** Null where a form left it open. */
+  answer(name: string): boolean | null | undefined;
   day(name: string): string | undefined;
   oneOf<T extends string>(name: string, ...choices: T[]): T | undefined;
   list(name: string): PayloadReader[];
@@ -24,7 +25,7 @@ export function readPayload(payload: unknown): PayloadReader {
   return {
     text: read((value) => typeof value === 'string'),
     whole: read((value): value is number => Number.isSafeInteger(value)),
-    flag: read((value) => typeof value === 'boolean'),
+    answer: (name) => (payload[name] === null ? null : read((value) => typeof value === 'boolean')(name)),
     day: read(isCalendarDay),
     oneOf: <T extends string>(name: string, ...choices: T[]) =>
       read((value): value is T => choices.some((choice) => choice === value))(name),

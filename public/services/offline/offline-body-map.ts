@@ -62,6 +62,7 @@ export function frozenBodyToOfflineInput<Kind extends OfflineKind>(
 
 function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
   checkPurchaseTerms(body, currency);
+  const { keeps_count: keepsCount } = body;
   const purchase: OfflinePurchase = {
     id: pickText(body, 'id'),
     supplierId: pickText(body, 'supplier_id', 'supplierId'),
@@ -72,7 +73,7 @@ function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
     taxRatePpm: pickRate(body, 'tax_rate_ppm', 'taxRatePpm'),
     priceMode: pickWord(body, 'price_mode', 'priceMode'),
     taxCode: pickText(body, 'tax_code'),
-    ...(typeof body.keeps_count === 'boolean' && { keepsCount: body.keeps_count }),
+    ...((keepsCount === null || typeof keepsCount === 'boolean') && { keepsCount }),
     items: linesIn(body.items).map((line) => ({
       productId: pickText(line, 'product_id', 'productId') ?? '',
       qty: pickText(line, 'qty') ?? '',

@@ -414,9 +414,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
     const rules = pushedPurchaseRules(call, purchase, payload.client_computed);
-    // A device that has heard of no count yet can't have asked.
-    const { keepsCount = null } = purchase;
-    return bringIn(call, { ...purchase, keepsCount }, hlc, () => postPurchase(call, purchase, rules, hlc));
+    return bringIn(call, purchase, hlc, () => postPurchase(call, purchase, rules, hlc));
   }),
 
   return: document('/returns', (call, payload, hlc) => {
