@@ -149,3 +149,14 @@ test('whoever asks for another record before the first has come gets that one al
   await tap();
   await dialogs.waitFor({ state: 'detached' });
 });
+
+test('what is typed before a form has come stands in its first field, whole', async ({ shop }) => {
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: manager, path: '/app.html#/expenses' });
+  await page.getByText('No expenses').first().waitFor();
+  await answerLate(page, '**/api/**');
+  await page.getByRole('button', { name: 'Add Expense' }).first().click();
+  await type(page, '1250.75');
+  const amount = page.getByRole('dialog', { name: 'Add Expense' }).getByLabel('Amount *');
+  await expect.poll(() => amount.inputValue()).toBe('1250.75');
+});

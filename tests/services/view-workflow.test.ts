@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { liveSaleReview } from '../../public/services/live-sale-review.ts';
 import { ownedDialogWorkflow, ownedView, ownedViewWorkflow } from '../../public/services/view-workflow.ts';

@@ -46,7 +46,7 @@ export async function formModal(
   place: Place,
   kind: PartyKind,
   { id, instruction }: PartyFormStart,
-  saved: (id: string) => unknown,
+  saved: (id: string, name: string) => unknown,
 ): Promise<void> {
   const { one, type, add, edit } = CFG[kind];
   const review = instruction?.command_review_id;
@@ -102,9 +102,9 @@ export async function formModal(
       confirmText: profile ? 'Update profile' : 'Create profile',
     }),
     accepts: (answer) => isRecord(answer) && (profile ? answer.id === profile.id : isUuid(answer.id)),
-    saved: (answer) => ({
+    saved: (answer, { body }) => ({
       notice: `${one} ${profile ? 'updated' : 'added'}`,
-      after: () => saved(String(fieldsOf(answer).id)),
+      after: () => saved(String(fieldsOf(answer).id), String(body.name)),
     }),
   });
 

@@ -18,7 +18,6 @@ import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
 import { formModal } from '../parties/party-form.ts';
-import { readProfile } from '../parties/party-kind.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
@@ -156,8 +155,8 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     'new-service': () => openServiceEditor(page, null, (service) => addNew(service, undefined, serviceLine)),
   });
 
-  async function chooseNew(id: string): Promise<void> {
-    const { name } = await readProfile(dialog, 'suppliers', id);
+  /** At once: whoever saves the purchase next means the new one. */
+  function chooseNew(id: string, name: string): void {
     chooseAdded(part(form, '[name="supplier_id"]'), suppliers, { id, name });
   }
 
