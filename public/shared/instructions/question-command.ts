@@ -131,7 +131,9 @@ const NAME = '(?<name>.+?)';
 const LEDGER = '(?:ledger|khaa?ta|outstanding|account|balance|hisaa?b|statement|udh?a+r|baqaya)';
 const SHOW = "(?:(?:please |show |open |view |see |give |mein |us |print |what is |what's )*)";
 const END = '(?: (?:dikhao|dikhain|dikhaein|batao|bataein|kya hai|kya hain|kitna|hai|hain|please|دکھائیں|بتائیں))*$';
-const FOR_WHAT = 'ki?raya|rent|salary|tankhwah?|mazdoori|ujrat|fees?|commission|bill';
+/** What money is for, perhaps with whose it is: "kiraya", "dukan ka kiraya", "bijli ka bill". */
+const FOR_WHAT =
+  '(?:\\S+ (?:ka|ki|ke) )?(?:k[ia]?raya|rent|salary|tankhwah?|mazdoori|ujrat|fees?|commission|کرایہ|تنخواہ|مزدوری|فیس|کمیشن)|\\S+ (?:ka|ki|ke) (?:bill|بل)';
 const LEDGERS = [
   `^${SHOW}(?:the )?${LEDGER} (?:of|for) ${NAME}${END}`,
   `^${SHOW}(?:ledger|khaa?ta) ${NAME}${END}`,

@@ -196,6 +196,8 @@ bilal se kitne paise lene hain => report.ledger Bilal
 mujhe bilal se paise lene hain => report.ledger Bilal
 paise ali ko dene hain => report.ledger Ali
 kiraya ali ko dena hai => ?
+دکان کا کرایہ علی کو دینا ہے => ?
+bijli ka bill karim traders ko dena hai => ?
 bijli company ko dena hai => report.ledger Bijli Company
 who owes me money => report.aging type=customer
 supplier payables => report.aging type=supplier
