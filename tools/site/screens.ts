@@ -100,6 +100,8 @@ async function photograph(browser: Browser, shop: Shop, { file, name, language, 
   // As a new owner finds it.
   if (isPhone) await page.evaluate(() => globalThis.ZarlenInterfaceMode?.set('simple'));
   await show(page);
+  // Nobody's mouse lies over a phone.
+  await page.mouse.move(0, 0);
   await standStill(page);
   await page.screenshot({ path: file });
   await device.close();
