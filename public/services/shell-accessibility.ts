@@ -1,5 +1,6 @@
 import { isOfLongList } from '../core/long-list.ts';
 import { followPerson } from '../core/persons-place.ts';
+import { keepTypedAhead } from '../core/typed-ahead.ts';
 import type { Platform } from '../platform/platform.ts';
 import { publish } from '../shared/publish.ts';
 import { isPage } from './dialogs/dismissal-layers.ts';
@@ -149,6 +150,7 @@ export function installAccessibility(platform: Platform): void {
   }
 
   followPerson();
+  keepTypedAhead();
   document.addEventListener('focusin', followFocus);
   document.addEventListener('focusout', forgetFocus);
   document.addEventListener('keydown', followKey);

@@ -94,11 +94,12 @@ test('who has a second bank says which one pays an expense', async ({ shop }) =>
   await owner.post('/bank-accounts', { name: 'Meezan', institution: '', code: '1015', currency: 'PKR', ...opened });
   const page = await shop.open({ path: '/app.html#/expenses' });
   await page.getByRole('button', { name: 'Add Expense' }).click();
+  // The form still reads the accounts, and begins with the amount.
+  await page.keyboard.type('20');
   const form = page.getByRole('dialog', { name: 'Add Expense' });
   const field = (name: string) => form.locator(`[name="${name}"]`);
   await field('account_id').selectOption({ index: 1 });
   await field('description').fill('Cheque books');
-  await field('amount').fill('20');
   expect(await field('cash_account_id').isVisible(), 'one till').toBe(false);
   await field('payment_method').selectOption('bank');
   // The main one pays, unless another is chosen.

@@ -1,4 +1,3 @@
-import { onceShown } from '../../platform/once-shown.ts';
 import type { Platform } from '../../platform/platform.ts';
 
 interface Tap {
@@ -28,7 +27,7 @@ const shownAt = new WeakMap<Element, number>();
 /** Call it when a page or a dialog has come or gone. */
 export function screenChanged({ timers }: Platform, place: Element = document.body): void {
   shownAt.set(place, Number.POSITIVE_INFINITY);
-  onceShown(timers, () => shownAt.set(place, performance.now()));
+  timers.nextFrame(() => shownAt.set(place, performance.now()));
 }
 
 const isUnseen = (target: Element, at: number) =>

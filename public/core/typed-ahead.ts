@@ -1,0 +1,33 @@
+/**
+ * What is typed on a button that is still reading what its dialog needs belongs in the field with which that begins: else the
+ * first digits of an amount would be missing. Call it once for each page.
+ */
+export function keepTypedAhead(): void {
+  /** Undefined once a key has led on from the first field: nothing is entered half. */
+  let typed: string | undefined = '';
+
+  function follow({ target, key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+    if (!(target instanceof Element) || !target.matches('button[aria-busy="true"]')) typed = '';
+    else if (key === 'Backspace') typed = typed?.slice(0, -1);
+    else if (ctrlKey || metaKey || altKey || key === 'Enter') typed = undefined;
+    else if (key.length === 1 && typed !== undefined) typed += key;
+  }
+
+  function enter({ target }: FocusEvent): void {
+    const text = typed;
+    typed = '';
+    const isEmpty =
+      (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) && target.value === '';
+    if (!text || !isEmpty || !target.closest('[role="dialog"]')) return;
+    // Whoever gives the focus may mark what stands there.
+    queueMicrotask(() => document.activeElement === target && document.execCommand('insertText', false, text));
+  }
+
+  function forget(): void {
+    typed = '';
+  }
+
+  window.addEventListener('keydown', follow, { capture: true });
+  window.addEventListener('focusin', enter, { capture: true });
+  window.addEventListener('pointerdown', forget, { capture: true });
+}
