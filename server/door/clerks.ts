@@ -164,7 +164,9 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     if (isKnown && all((one) => isLong(one) && !isStranger(one.order as Order)).length >= LONG) return false;
     // The last who is free is left for what is short, and to those who are signed in and have asked for little.
     const isMuch = isKnown || isStranger(order) || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
-    return !isMuch || free > 1;
+    if (!isMuch || free > 1) return true;
+    // While there is only one, after the others have ended, nobody waits for a second.
+    return !isKnown && all(({ port }) => port > 0).length === 1;
   };
   const fits = (order: Order) => fitsWith(order, all(isFree).length);
   const needsOneMore = (order: Order) => now() - order.since > LATE_MS && fitsWith(order, all(isFree).length + 1);
