@@ -405,7 +405,6 @@ export function installShell(platform: Platform): void {
 }
 
 function buildShell(platform: Platform, root: HTMLElement): Shell {
-  setSafeArea(platform);
   const D = publish('D', emptyBook(), { freeze: false });
   return createShell({ platform, root, D, S: newSettings(platform), SEQ: newDocumentCounters() }, SIGN_IN, SECTIONS);
 }
@@ -458,17 +457,6 @@ function hideHostedFrontEnd(): void {
   const others = ['#loginContainer', '#app', '#localBanner', '#fab'].map((id) => `.zarlen-shell-owns ${id}`);
   style.textContent = `${others.join()} { display: none !important; }`;
   document.head.append(style);
-}
-
-/** Some Android views draw under the status bar and say that it has no height. */
-function setSafeArea({ phone }: Platform): void {
-  if (phone?.platform !== 'android') return;
-  const probe = document.createElement('div');
-  probe.style.cssText = 'position: fixed; visibility: hidden; width: 0; height: env(safe-area-inset-top, 0px)';
-  document.body.append(probe);
-  const { height } = probe.getBoundingClientRect();
-  probe.remove();
-  if (height < 1) document.documentElement.style.setProperty('--sat', '28px');
 }
 
 /** The sign-in screen stands there without what it leads to: say so instead of letting somebody press in vain. */

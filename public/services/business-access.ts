@@ -31,6 +31,8 @@ interface Reading {
   readonly owner: OwnerSnapshot;
   readonly abort: AbortController;
   readonly outcome: Promise<AccessPolicy | null>;
+  /** It went out with the sign-in. */
+  readonly isEarly: boolean;
 }
 
 export function createBusinessAccess(platform: Platform): BusinessAccess {
@@ -41,6 +43,8 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
   /** Rises when an answer on its way has lost its meaning. */
   let revision = 0;
   let reading: Reading | null = null;
+  /** What was asked at the sign-in, and under which key its answer belongs. */
+  let early: { readonly key: string; readonly answer: Promise<unknown> } | undefined;
   let confirmed: { at: number; owner: OwnerSnapshot } | null = null;
   /** The last question got no answer. */
   let isUnanswered = false;
@@ -98,10 +102,12 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     interruptReading();
     const owner = ownerNow();
     const abort = new AbortController();
-    const outcome = ask(key, owner, abort.signal).finally(() => {
+    const asked = early?.key === key ? early.answer : undefined;
+    early = undefined;
+    const outcome = ask(key, owner, abort.signal, asked).finally(() => {
       if (reading?.abort === abort) reading = null;
     });
-    reading = { owner, abort, outcome };
+    reading = { owner, abort, outcome, isEarly: asked !== undefined };
     return outcome;
   }
 
@@ -110,10 +116,15 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     return Promise.resolve(snapshot());
   }
 
-  async function ask(key: string, owner: OwnerSnapshot, signal: AbortSignal): Promise<AccessPolicy | null> {
+  async function ask(
+    key: string,
+    owner: OwnerSnapshot,
+    signal: AbortSignal,
+    asked?: Promise<unknown>,
+  ): Promise<AccessPolicy | null> {
     const isOver = () => signal.aborted || !owner.holds();
     try {
-      const answer = await globalThis.ZarlenUploader?.get('/capabilities/access', { signal });
+      const answer = await (asked ?? globalThis.ZarlenUploader?.get('/capabilities/access', { signal }));
       isUnanswered = false;
       if (isOver()) return newerAnswer(signal);
       if (!isAccessPolicy(answer)) {
@@ -195,6 +206,8 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
   for (const event of ['online', 'focus'] as const) listen(page, event, () => void read());
   for (const event of ['zarlen:modules-changed', 'zarlen:capability-policy-saved'] as const) {
     listen(page, event, () => {
+      // The sign-in names the modules, too, and its rights are no older.
+      if (reading?.isEarly && reading.owner.holds()) return;
       revision += 1;
       told = null;
       void refresh();
@@ -222,6 +235,12 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     pageAllowed: judge.pageAllowed,
     reportAllowed: judge.reportAllowed,
     featureForPath,
+    askEarly(person) {
+      const answer = Promise.resolve(globalThis.ZarlenUploader?.get('/capabilities/access'));
+      // Whoever takes it hears of a failure.
+      answer.catch(() => {});
+      early = { key: ownedKeys.featurePolicy(person), answer };
+    },
     authorize,
     reset,
     apply,

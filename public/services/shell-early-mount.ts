@@ -2,6 +2,7 @@
  * Puts the shell on the page while the application still loads behind it. What is typed stays in its field; the last tap
  * is kept and reaches the shell's own handlers once they are there.
  */
+import { phoneBridge } from '../platform/phone-bridge.ts';
 import { publish } from '../shared/publish.ts';
 import type { localKeys, sessionKeys } from '../shared/storage-keys.ts';
 import { firstLanguage } from './i18n/language-choices.ts';
@@ -119,6 +120,7 @@ function createEarlyShell(): EarlyShell {
       Object.assign(root.style, { position: 'fixed', inset: '0', zIndex: '9000', overflow: 'hidden' });
       root.innerHTML = assets.html;
       document.body.append(root);
+      setSafeArea();
       for (const type of HELD_EVENTS) root.addEventListener(type, hold, true);
       const forms = find('auth');
       if (forms) translate(forms);
@@ -189,6 +191,17 @@ function showRestoring(card: HTMLElement): void {
     card.classList.remove('restoring');
     note.hidden = true;
   }, LONGEST_RESTORE_MS);
+}
+
+/** Some Android views draw under the status bar and say that it has no height. */
+function setSafeArea(): void {
+  if (phoneBridge()?.platform !== 'android') return;
+  const probe = document.createElement('div');
+  probe.style.cssText = 'position: fixed; visibility: hidden; width: 0; height: env(safe-area-inset-top, 0px)';
+  document.body.append(probe);
+  const { height } = probe.getBoundingClientRect();
+  probe.remove();
+  if (height < 1) document.documentElement.style.setProperty('--sat', '28px');
 }
 
 publish('ZarlenEarlyShell', createEarlyShell()).mount();

@@ -1,4 +1,5 @@
 import type { CapabilityPolicy, featureForPath } from './business-capabilities.ts';
+import type { TenantIdentity } from './tenant-identity.ts';
 
 /** The rights of the signed-in role, as the server confirmed them last. */
 export interface AccessPolicy {
@@ -26,6 +27,8 @@ export interface BusinessAccess {
   /** Whether the role may do all of this with everything that the report is made of. Without actions: look at it. */
   reportAllowed(report: string, actions?: readonly string[]): boolean;
   featureForPath: typeof featureForPath;
+  /** Somebody has signed in. The answer is on its way while their books open, whose first page is then drawn with it. */
+  askEarly(person: Pick<TenantIdentity, 'tenantId' | 'userId' | 'role'>): void;
   /**
    * Call it just before something is printed or leaves the device: the server is asked about this one action. Fails with a
    * sentence for the person. Offline, the last policy decides for those who keep the whole book.

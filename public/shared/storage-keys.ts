@@ -107,6 +107,8 @@ export const sessionKeys = {
 export const businessKeys = {
   /** JSON: the shell's book, as the vault keeps it. */
   book: 'dodevav_book_v1',
+  /** "1" if Home led to the business's setup when it was opened last. */
+  setupOpen: 'zarlen_setup_open',
   /** "1" while the owner has emptied the book on purpose. */
   cleared: 'dodevav_cleared_v1',
   pullCursor: 'dodevav_pull_cursor_v1',

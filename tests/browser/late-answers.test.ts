@@ -160,3 +160,40 @@ test('what is typed before a form has come stands in its first field, whole', as
   const amount = page.getByRole('dialog', { name: 'Add Expense' }).getByLabel('Amount *');
   await expect.poll(() => amount.inputValue()).toBe('1250.75');
 });
+
+/** Ends when the figures are those of the ledger. Gives what lay elsewhere by then than when it could first be tapped. */
+async function movedOnHome(): Promise<string[]> {
+  const places = new Map<unknown, number>();
+  const moved = new Set<string>();
+  for (let left = 20; left > 0; ) {
+    await new Promise((done) => setTimeout(done, 50));
+    if (document.querySelector('#dashSource.is-ledger')) left -= 1;
+    for (const button of document.querySelectorAll<HTMLElement>('#zarlenRoot :is(button, a, [tabindex="0"])')) {
+      const { x, y, width } = button.getBoundingClientRect();
+      if (width === 0 || y > innerHeight || !button.checkVisibility({ visibilityProperty: true })) continue;
+      // Those are drawn anew with what is known by then.
+      const key = button.closest('#dailyHome') ? button.dataset.value : button;
+      const place = x + 10_000 * y;
+      if (Math.abs((places.get(key) ?? place) - place) > 3) moved.add(button.textContent);
+      places.set(key, place);
+    }
+  }
+  return [...moved];
+}
+
+test.for([360, 1280] as const)(
+  'at %i px nothing on Home moves while rights, notes and figures come',
+  async (width, { shop }) => {
+    const place = { country_code: 'PK', subdivision: 'Punjab', registration_status: 'unconfigured' };
+    const owner = await shop.server.signUp(place);
+    await owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.50' });
+    const page = await shop.open({ as: owner, width, path: '/offline-fallback.html' });
+    await answerLate(page, '**/api/**');
+    await page.goto('/app.html');
+    expect(await page.evaluate(movedOnHome)).toEqual([]);
+    await page.getByRole('button', { name: 'Answer now' }).waitFor();
+    // Who comes back finds the note in its place among the others.
+    await page.reload();
+    expect(await page.evaluate(movedOnHome)).toEqual([]);
+  },
+);

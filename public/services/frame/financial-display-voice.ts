@@ -1,5 +1,4 @@
 import { setAttribute } from '../../core/attributes.ts';
-import { isRendered } from './financial-display-lines.ts';
 
 /** Gives back what moves the voice button into the top bar while that has room for it, and home again. */
 export function placeVoiceButton(root: Element): (() => void) | undefined {
@@ -10,7 +9,8 @@ export function placeVoiceButton(root: Element): (() => void) | undefined {
 
   return () => {
     const slot = root.querySelector('.topbar [data-voice-slot]');
-    const place = slot && isShown(slot) ? slot : root.querySelector('.topbar .search');
+    // Also before the shell opens, which would show the bar without the button first.
+    const place = slot && getComputedStyle(slot).display !== 'none' ? slot : root.querySelector('.topbar .search');
     if (place) {
       if (!place.contains(button)) keepingFocus(button, () => place.append(button));
       setAttribute(button, 'data-compact-voice', '');
@@ -20,9 +20,6 @@ export function placeVoiceButton(root: Element): (() => void) | undefined {
     }
   };
 }
-
-/** Asked at each change of the page, which the browser needn't lay out for the answer. Older web views can't say it so. */
-const isShown = (element: Element): boolean => element.checkVisibility?.() ?? isRendered(element);
 
 /** An element that is moved loses the focus, and on a phone the keyboard goes with it. */
 export function keepingFocus(moved: Element, move: () => void): void {

@@ -65,6 +65,8 @@ export function buildNav(): void {
   offerActions();
   const instruct = hosted('instructionBtn');
   if (instruct) instruct.hidden = !globalThis.ZarlenAiEntry || !mayInstruct();
+  const bell = hosted('lowStockBellBtn');
+  if (bell) bell.hidden = !mayReadLowStock();
 }
 
 const mayInstruct = () => globalThis.ZarlenBusinessAccess?.may('POST', '/ai-entry/commands') !== false;
@@ -169,15 +171,15 @@ const LOST_BILL = {
   danger: true,
 };
 
-/** How many products run low. Who may not read the stock has no bell. */
+/** Who may not read the stock has no bell. As long as the person's rights aren't known, nothing is asked that the server might refuse. */
+const mayReadLowStock = () =>
+  hasScreen('/low-stock') && Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
+
+/** How many products run low. */
 export async function updateLowStockBadge(): Promise<void> {
   const bell = hosted('lowStockBellBtn');
   if (!bell) return;
-  // As long as the person's rights aren't known, nothing is asked that the server might refuse.
-  const mayRead =
-    hasScreen('/low-stock') && Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
-  bell.hidden = !mayRead;
-  if (!mayRead) return showBadge('lowStockBadge', 0);
+  if (bell.hidden) return showBadge('lowStockBadge', 0);
   const me = globalThis.__ZARLEN_ME__;
   try {
     const rows = await get('/reports/lowstock');

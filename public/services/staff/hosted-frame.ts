@@ -25,8 +25,8 @@ const BEFORE_VIEW = () => html`
       <span class="hosted-tile" aria-hidden="true">Z</span>
       <div><strong id="bizName" dir="auto" data-no-i18n>Zarlen</strong><span>Offline Accounting</span></div>
     </div>
-    <button type="button" id="businessBtn" class="btn" aria-haspopup="dialog" hidden data-i18n="Choose business">Choose business</button>
     <nav id="sideNav" aria-label="Main menu"></nav>
+    <button type="button" id="businessBtn" class="btn" aria-haspopup="dialog" hidden data-i18n="Choose business">Choose business</button>
     <label class="hosted-language"><span>Language</span><select id="hostedLanguage"></select></label>
     <button type="button" id="passwordBtn" class="btn" data-i18n="Change Password">Change Password</button>
     <p id="sidebarSyncFoot"><span id="syncDot" class="dot dot--ok"></span><span id="footMode">Up to date · SQLite</span></p>
@@ -37,8 +37,8 @@ const BEFORE_VIEW = () => html`
     ${safeHtml(iconButton('navBackBtn', 'Go back', icons.arrowLeft))}
     ${safeHtml(iconButton('navForwardBtn', 'Go forward', icons.arrowRight))}
     <div class="search">${safeHtml(icons.search)}<input id="globalSearch" type="search" placeholder="Search products, customers, invoices…" /></div>
-    ${safeHtml(iconButton('instructionBtn', 'Voice or typed instruction', icons.edit))}
     ${safeHtml(iconButton('approvalsBtn', 'Waiting for approval', icons.check, 'approvalsBadge'))}
+    ${safeHtml(iconButton('instructionBtn', 'Voice or typed instruction', icons.edit))}
     ${safeHtml(iconButton('lowStockBellBtn', 'Low stock alerts', icons.alert, 'lowStockBadge'))}
     ${safeHtml(iconButton('syncBtn', 'Manual sync', icons.refresh, 'syncBadge'))}
     ${safeHtml(iconButton('themeBtn', 'Toggle theme', icons.moon))}

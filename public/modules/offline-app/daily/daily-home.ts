@@ -35,6 +35,7 @@ const REPORTS: Way = ['Reports', 'reports'];
 const MORE: Way = ['More', 'more'];
 const CASH: Way = ['Cash & bank', 'cashbook'];
 const SETUP: Way = ['Business setup', 'setup'];
+const APPROVALS: Way = ['Waiting for approval', 'returns'];
 
 const WORK: Readonly<Record<string, (salePage: string) => readonly Way[]>> = {
   owner: (salePage) => [
@@ -67,11 +68,16 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
   function workMarkup(role: string): string {
     const work = WORK[currentRole(role)] ?? workOfOthers;
     const begun = work(shell.merchantHasModule('pos') ? 'pos' : 'salesnew');
-    // Somebody stands at the counter.
-    const waiting: Way[] = globalThis.ZarlenApprovals?.waiting() ? [['Waiting for approval', 'returns']] : [];
-    const ways = [...waiting, ...begun, ...(shell.isSetupOpen() ? [SETUP] : [])].filter(isOpen);
+    const setup = shell.setupPlace();
+    const ways = [...begun, ...(setup === 'usual' ? [SETUP] : [])].filter(isOpen);
     if (ways.length === 0) return '';
-    const buttons = ways.map(([label, page]) => shell.dailyButton(label, 'go', page).markup).join('');
+    const button = ([label, page]: Way) => shell.dailyButton(label, 'go', page).markup;
+    // Who waits for an approval stands at the counter, and is told of at once. The other buttons stay where they are.
+    const late = [
+      ...(setup === 'last' ? [SETUP] : []),
+      ...(globalThis.ZarlenApprovals?.waiting() ? [APPROVALS] : []),
+    ].filter(isOpen);
+    const buttons = `${ways.map(button).join('')}<span class="daily-late">${late.map(button).join('')}</span>`;
     const standing = S.online ? 'Connected' : 'Offline · records queue on this device';
     return `<section class="daily-page">${section('Do it now')}<div class="daily-actions">${buttons}</div>${noteMarkup(standing)}</section>`;
   }

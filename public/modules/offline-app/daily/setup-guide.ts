@@ -6,6 +6,7 @@ import { readyBook } from '../../../services/book/whole-book.ts';
 import { lacksDocuments } from '../../../shared/device-book.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { owns } from '../../../shared/roles.ts';
+import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import { hasMoneyOpening } from './home-figures.ts';
@@ -14,8 +15,11 @@ import { noteMarkup } from './party-markup.ts';
 /** From empty books to the first sale: where each step is taken. The books themselves say which are done. */
 export interface SetupGuideFunctions {
   renderDailySetup(): void;
-  /** Some step is neither done nor put aside yet, so the owner's home leads here. */
-  isSetupOpen(): boolean;
+  /**
+   * As long as some step is neither done nor put aside, the owner's home leads here. What turns out only while somebody has the
+   * other buttons before them comes behind those.
+   */
+  setupPlace(): 'usual' | 'last' | undefined;
 }
 
 declare module '../context.ts' {
@@ -34,6 +38,7 @@ interface Step {
 
 export function installSetupGuide(shell: Shell): SetupGuideFunctions {
   const { $, D, DAILY_ACTIONS_STATE: ACTIONS, dailyButton, merchantHasModule, dailyMayCreate } = shell;
+  const { local } = shell.platform.storage;
 
   /** Only a book that has many documents still lacks some. */
   const hasSold = () => lacksDocuments(D) || D.invoices.length > 0;
@@ -147,13 +152,24 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     </div>`;
   }
 
-  let money: { readonly visit: string; readonly isCounted: boolean } | undefined;
-  /** Adds up much of the book, and Home asks after every sale: one answer is enough for each page that somebody opens. */
-  function isMoneyCounted(): boolean {
-    const visit = [business(), shell.callIfThere('routeRevision')].join(' ');
-    if (money?.visit !== visit) money = { visit, isCounted: hasMoneyOpening(shell) };
-    return money.isCounted;
+  /** Undefined as long as nobody knows. */
+  function findOpen(): boolean | undefined {
+    const key = businessKey(businessKeys.setupOpen, business());
+    const wasOpen = local.read(key) === '1' || undefined;
+    try {
+      // A new device of a running business has its lists only on their way.
+      if (readyBook(shell.canonicalRead()).isPartial) return wasOpen;
+    } catch {
+      return wasOpen;
+    }
+    const isOpen = steps().some((step) => !isAside(step) && !step.isDone());
+    if (isOpen) local.write(key, '1');
+    else local.remove(key);
+    return isOpen;
   }
+
+  /** It adds up much of the book, and Home asks after every sale: one answer is enough for each page that somebody opens. */
+  let found: { readonly visit: string; readonly isOpen: boolean | undefined; readonly isLate: boolean } | undefined;
 
   const renderDailySetup = () => write($('#dailySetup'), guideMarkup());
 
@@ -172,15 +188,13 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
 
   return {
     renderDailySetup,
-    isSetupOpen() {
-      if (!owns(shell.dailyRole())) return false;
-      try {
-        // On a new device of a running business, the lists are only on their way.
-        if (readyBook(shell.canonicalRead()).isPartial) return false;
-        return steps().some((step) => !isAside(step) && !(step.key === 'money' ? isMoneyCounted() : step.isDone()));
-      } catch {
-        return false;
-      }
+    setupPlace() {
+      if (!owns(shell.dailyRole())) return undefined;
+      const visit = [business(), shell.callIfThere('routeRevision')].join(' ');
+      const isLate = found?.visit === visit;
+      if (!isLate || found?.isOpen === undefined) found = { visit, isOpen: findOpen(), isLate };
+      if (!found?.isOpen) return undefined;
+      return found.isLate ? 'last' : 'usual';
     },
   };
 }

@@ -167,16 +167,20 @@ export function simpleHome(shell: Shell): SimpleHome {
     const buys = may('purchase') && shell.moduleIsEnabled('purchasing');
     const trade = tradeWays(shell).slice(0, TRADE_TILES);
     const waiting = globalThis.ZarlenApprovals?.waiting() ?? 0;
+    const setup = shell.setupPlace();
+    const setupTile = tile('Business setup', icons.store, 'go', 'setup');
     return [
-      waiting > 0 && tile('Waiting for approval', icons.check, 'go', 'returns', waiting),
       ...trade.map(({ label, icon, page }) => tile(label, icon, 'go', page)),
       may('sale') && tile('New sale', icons.receipt, 'go', sale),
-      shell.isSetupOpen() && tile('Business setup', icons.store, 'go', 'setup'),
+      setup === 'usual' && setupTile,
       may('rcpt') && tile('Money in', moneyIcons.in, 'money', 'in'),
       may('pay') && tile('Money out', moneyIcons.out, 'money', 'out'),
       buys && tile('Buy stock', icons.box, 'go', 'quickpurchase'),
       may('purchase') && shell.merchantHasModule('inventory') && tile('What to order', icons.truck, 'go', 'lowstock'),
       may('expense') && tile('Shop expense', icons.wallet, 'go', 'quickexpense'),
+      // These come while the others are being tapped.
+      setup === 'last' && setupTile,
+      waiting > 0 && tile('Waiting for approval', icons.check, 'go', 'returns', waiting),
     ].filter((markup) => markup !== false);
   }
 

@@ -113,7 +113,8 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
 
   function deviceLine(): Phrase {
     const { partial, pending }: { partial?: boolean; pending?: number | null } = readiness();
-    if (partial) return 'Figures from this device — your books are still downloading, so these may change';
+    // On a phone a longer text would push the figures down.
+    if (partial) return 'Your books are still downloading.';
     if (pending) {
       return [
         pending === 1

@@ -1,4 +1,5 @@
 import { element } from '../../../core/element.ts';
+import { listen } from '../../../shared/events.ts';
 import type { ShellGround } from '../context.ts';
 
 interface DashboardNote {
@@ -12,7 +13,7 @@ interface DashboardNote {
 
 /** Puts a note below the heading of the dashboard, where it stays until the person or its owner takes it away. */
 export function showOnDashboard(
-  { $ }: Pick<ShellGround, '$'>,
+  { $, platform }: Pick<ShellGround, '$' | 'platform'>,
   { id, page: name = 'dashboard', text, action, onDismiss }: DashboardNote,
 ): void {
   const page = $(`#p-${name}`);
@@ -37,7 +38,11 @@ export function showOnDashboard(
     note.append(button);
   }
   note.append(close);
-  // Behind those that are there: what came late moves no button of theirs.
+  // Whoever has the page before them may be about to tap what it would push away: until they leave, it lies over the heading.
+  if (page.matches('.on') && !page.closest('.locked, .entering')) {
+    note.dataset.late = '';
+    listen(platform.page, 'zarlen:route-change', () => note.removeAttribute('data-late'), { once: true });
+  }
   const before = [...page.querySelectorAll(':scope > :is(.phead, .storage-advice)')].at(-1);
   if (before) before.after(note);
   else page.prepend(note);

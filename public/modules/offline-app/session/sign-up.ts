@@ -6,7 +6,7 @@ import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { BusinessSettings } from '../../../shared/shell-records.ts';
-import { localKeys } from '../../../shared/storage-keys.ts';
+import { businessKey, businessKeys, localKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
@@ -134,6 +134,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
       shell.rememberUser(email);
       local.write(localKeys.signUpCurrency, currency);
       keepProfile({ tenantId });
+      local.write(businessKey(businessKeys.setupOpen, tenantId), '1');
       fill('#uPass, #uPass2', '');
       tick('#terms', false);
 

@@ -100,6 +100,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
       S.tenant = identity.businessName;
       S.cur = identity.currency;
       readSwitches(shell);
+      callIfThere('remindOfRegistration');
       void shell.openBook(identity);
     },
 

@@ -47,6 +47,8 @@ export interface TaxStateFunctions {
   /** Reads the tax rules after a change that makes what is being read out of date. */
   learnTaxAfresh(): void;
   retryTaxLearn(): void;
+  /** Asks on Home whether the shop is registered, as long as nobody has said it. Call it once its rules are known. */
+  remindOfRegistration(): void;
 }
 
 declare module '../context.ts' {
@@ -209,5 +211,6 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     learnServerTaxRate,
     learnTaxAfresh,
     retryTaxLearn,
+    remindOfRegistration,
   };
 }

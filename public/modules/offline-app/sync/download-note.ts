@@ -13,7 +13,11 @@ const OF_GOODS = ['pos', 'stock'];
 const PAGES = ['dashboard', ...OF_GOODS];
 
 /** Says that the first download isn't at its end; with `retry` that it has stopped. The goods may be there already. */
-export function showIncomplete(shell: Pick<ShellGround, '$'>, hasGoods: boolean, retry?: () => void): void {
+export function showIncomplete(
+  shell: Pick<ShellGround, '$' | 'platform'>,
+  hasGoods: boolean,
+  retry?: () => void,
+): void {
   hideIncomplete(shell);
   for (const page of PAGES) {
     if (hasGoods && OF_GOODS.includes(page)) continue;

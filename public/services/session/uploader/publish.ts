@@ -51,6 +51,7 @@ export function createPublishIdentity(
       confirmed ?? request('/api/auth/me', deadline),
       request('/api/regulated-stock-access', deadline),
     ]);
+    globalThis.ZarlenBusinessAccess?.askEarly(session);
     globalThis.ZarlenFirstGoods?.askEarly(session);
     const forgetting = nextTurn().then(() => owner.holds() && globalThis.ZarlenTenantSession?.forgetAhead());
     const [[answer, stock], isForgotten] = await Promise.all([answers, forgetting]);
