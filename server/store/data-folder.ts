@@ -87,8 +87,13 @@ export function openDataFolder(path: string, isShared = false): DataFolder {
 /** What the system says names the file. */
 function reasonOf(error: unknown): string {
   const { code, message } = error as NodeJS.ErrnoException;
-  return `${message.replace(/\.$/, '')}.${code === 'EACCES' ? ' Give that to the user that runs the server.' : ''}`;
+  return `${message.replace(/\.$/, '')}.${ADVICE[code ?? ''] ?? ''}`;
 }
+
+const ADVICE: Readonly<Record<string, string>> = {
+  EACCES: ' Give that to the user that runs the server.',
+  EROFS: ' The system allows only reading once a disk has failed: check the disk, then start the machine again.',
+};
 
 /** Other users of this machine read nothing, also where somebody made the folder before the server did. */
 function keepToOurselves(path: string, businesses: string): void {
