@@ -197,3 +197,33 @@ test.for([360, 1280] as const)(
     expect(await page.evaluate(movedOnHome)).toEqual([]);
   },
 );
+
+test('goods that are found only once their price is typed keep that price', async ({ shop }) => {
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['workshop', 'services', 'inventory'] });
+  const add = (name: string) => owner.post('/products', { name, selling_price: '700' });
+  // A list that is longer than this is searched.
+  for (let at = 0; at <= 40; at += 1) await add(`Bolt ${at}`);
+  await add('Zinc sheet');
+  const manager = await shop.server.hire(owner, 'manager');
+  const page = await shop.open({ as: manager, path: '/app.html#/job-cards' });
+  // In a large shop the form begins with the first thousand.
+  await page.route('**/api/products?pageSize=1000*', async (route) => {
+    const response = await route.fetch();
+    const goods: { name: string }[] = await response.json();
+    await route.fulfill({ response, json: goods.filter(({ name }) => name !== 'Zinc sheet') });
+  });
+  await answerLate(page, '**/api/products?*q=*');
+
+  await page.getByRole('button', { name: 'New workshop work order' }).first().click();
+  await page.getByRole('button', { name: 'Add part line' }).click();
+  const part = page.getByRole('group', { name: 'Part 1' });
+  await part.getByRole('searchbox').click();
+  await page.keyboard.type('Zinc');
+  const price = part.getByLabel('Unit price');
+  await price.click();
+  await page.keyboard.type('655.5');
+  await part.getByLabel('Quantity').click();
+  await expect.poll(() => part.locator('select').first().locator(':checked').textContent()).toBe('Zinc sheet');
+  expect(await price.inputValue()).toBe('655.5');
+});
