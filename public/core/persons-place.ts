@@ -17,38 +17,18 @@ export function followPerson(): void {
   // Ahead of everybody who may stop the event.
   for (const press of ['keydown', 'pointerdown']) window.addEventListener(press, count('pressed'), { capture: true });
   window.addEventListener('input', count('typed'), { capture: true });
-  window.addEventListener('pointerdown', () => (typedAhead = ''), { capture: true });
-  // After whoever takes keys for something else, such as a till.
-  window.addEventListener('keydown', keepKey);
-}
-
-/** What somebody has typed since their last press, while there was no field for it yet. */
-let typedAhead = '';
-
-function keepKey({ isTrusted, defaultPrevented, key, ctrlKey, metaKey }: KeyboardEvent): void {
-  if (!isTrusted || defaultPrevented || key === 'Shift') return;
-  const isField = document.activeElement?.matches('input, select, textarea, [contenteditable]');
-  if (isField || ctrlKey || metaKey) typedAhead = '';
-  else if (key === 'Backspace') typedAhead = typedAhead.slice(0, -1);
-  // A scanner ends with Enter, and a code is no amount.
-  else typedAhead = key.length === 1 ? typedAhead + key : '';
 }
 
 /**
- * Call it once a dialog has opened that somebody has waited for: the field that has the focus gets what they typed meanwhile. A
- * number that stands there is typed over, as after a tap: beside a 1, 20 would become 201.
+ * Call it once a dialog has opened that gives a field the focus: a number that stands there is typed over, as after a tap. Beside a
+ * 1, 20 would become 201.
  */
-export function typeOn(dialog: Element): void {
+export function typeOver(dialog: Element): void {
   const { activeElement: field } = document;
-  const text = typedAhead.trim();
-  typedAhead = '';
-  if (!(field instanceof HTMLInputElement) || !dialog.contains(field)) return;
-  if (field.matches('[inputmode="decimal"], [inputmode="numeric"]')) field.select();
-  const { selectionStart: start, selectionEnd: end } = field;
-  if (!text || start === null || end === null) return;
-  field.setRangeText(text, start, end, 'end');
-  field.dispatchEvent(new Event('input', { bubbles: true }));
+  if (field instanceof HTMLInputElement && dialog.contains(field) && field.matches(NUMBERS)) field.select();
 }
+
+export const NUMBERS = '[inputmode="decimal"], [inputmode="numeric"]';
 
 /** Nobody works anywhere: what had the focus was switched off, drawn anew or closed. */
 export function isFocusLost(): boolean {

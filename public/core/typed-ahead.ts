@@ -1,3 +1,5 @@
+import { NUMBERS } from './persons-place.ts';
+
 /**
  * What is typed on a button that is still reading what its dialog needs belongs in the field with which that begins: else the
  * first digits of an amount would be missing. Call it once for each page.
@@ -16,11 +18,15 @@ export function keepTypedAhead(): void {
   function enter({ target }: FocusEvent): void {
     const text = typed;
     typed = '';
-    const isEmpty =
-      (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) && target.value === '';
-    if (!text || !isEmpty || !target.closest('[role="dialog"]')) return;
-    // Whoever gives the focus may mark what stands there.
-    queueMicrotask(() => document.activeElement === target && document.execCommand('insertText', false, text));
+    const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+    // A number that stands there is typed over.
+    const isFree = isField && (target.value === '' || target.matches(NUMBERS));
+    if (!text || !isFree || !target.closest('[role="dialog"]')) return;
+    queueMicrotask(() => {
+      if (document.activeElement !== target) return;
+      target.select();
+      document.execCommand('insertText', false, text);
+    });
   }
 
   function forget(): void {

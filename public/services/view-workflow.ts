@@ -1,5 +1,5 @@
 import type { Modal } from '../core/modal.ts';
-import { personsWish, typeOn } from '../core/persons-place.ts';
+import { personsWish, typeOver } from '../core/persons-place.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { useOf } from '../platform/page-use.ts';
 import type { PageTargets } from '../shared/events.ts';
@@ -124,7 +124,7 @@ export function ownedDialogWorkflow(identity: Identity, transport: OwnedTranspor
         });
       const modal = ownedViewModal(flow.active, page, createOwned, markup);
       // Whoever opens it gives a field the focus first.
-      queueMicrotask(() => typeOn(modal.el));
+      queueMicrotask(() => typeOver(modal.el));
       return modal;
     },
   });
