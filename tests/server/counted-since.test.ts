@@ -404,6 +404,26 @@ test('a bill from a device that had not heard of the count waits for the answer 
   expect(await till.push([{ ...bought({}), hlc }])).toMatchObject({ results: [{ status: 'applied' }] });
 });
 
+test('what came and what left before the same count is asked of and in the stock once, though the count had found more', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', purchase_price: '10', opening_qty: '20' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  // Eight came and three left.
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '25' }] });
+  const sale_date = server.now().toISOString().slice(0, 10);
+  server.pass({ hours: 24 });
+  const bill = { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }] };
+  const sale = { payment_method: 'cash', sale_date, items: [{ product_id, qty: '3', unit_price: '15' }] };
+  for (const [path, terms] of [['/purchases', bill] as const, ['/sales', sale] as const]) {
+    const enter = (keeps_count: boolean | null) => owner.post(path, { ...terms, keeps_count });
+    expect(await countedBefore(enter(null))).toMatchObject([{ kept: '25' }]);
+    await enter(true);
+    expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '25' }]);
+  }
+});
+
 /** Three bags each, entered on the day after they were counted. What people write down at once is asked only if it names an earlier day. */
 const WRITTEN_LATER = [
   { name: 'a sale', day: 'sale_date', shop: -3, isDated: true },

@@ -86,7 +86,6 @@ function miscountedBy(
        CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
        CROSS JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = d.id AND a.rowid > m.at
          AND +a.product_id = m.product_id AND a.warehouse_id = m.warehouse_id
-         AND sign(a.qty_delta_scaled) = -sign(m.moved)
        GROUP BY m.product_id, m.warehouse_id, d.id
      ) c ORDER BY c.at`,
     [id, ...more],
