@@ -162,7 +162,9 @@ const openEntry = (page: Page) =>
       await page.evaluate(() => dispatchEvent(new Event('zarlen:route-change')));
       // On a busy machine the press itself takes a second, and what it opened must not be closed again.
       const pressed = page.locator('#zarlenMic').click({ timeout: 5_000 });
-      return pressed.then(
+      // What came late may lie over the entry.
+      const isFree = pressed.then(() => page.locator('#qvText').click({ timeout: 5_000 }));
+      return isFree.then(
         () => true,
         () => false,
       );
