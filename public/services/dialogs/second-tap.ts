@@ -14,7 +14,10 @@ interface Tap {
 /** The second of two quick taps comes within this time. One press of a label is two clicks at one moment. */
 const QUICK_MS = { from: 20, to: 500 };
 const FINGER_PX = 24;
-/** Who taps on in the same place hasn't noticed sooner that a dialog has come or gone. */
+/**
+ * Who taps on in the same place hasn't noticed sooner that a dialog has gone. In one that has come, the next button often stands
+ * there, and whoever is quick means it.
+ */
 const NOTICED_MS = 500;
 const TILL = '#p-pos.on, .till';
 const CONTROLS = 'button, a, input, select, textarea, [tabindex]';
@@ -49,7 +52,7 @@ export function installSecondTap(): void {
     const control = target.closest(CONTROLS) ?? target;
     const tap: Tap = { at, x, y, control, dialog: control.closest(DIALOG), marks: marksOf(control) };
     const isStray = (first: Tap) =>
-      (isElsewhere(first, tap) && (event.detail > 1 || isUnseen(target, at - NOTICED_MS))) ||
+      (isElsewhere(first, tap) && (event.detail > 1 || (!tap.dialog && isUnseen(target, at - NOTICED_MS)))) ||
       (isSecondOf(first, tap) && isAtTill());
     // Who taps again because nothing seems to happen would close what has just come. If they mean that, they tap once more.
     const isBeside = last !== undefined && target.matches(DIALOG) && isElsewhere(last, tap);
