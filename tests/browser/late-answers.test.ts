@@ -143,11 +143,26 @@ test('whoever asks for another record before the first has come gets that one al
   const tap = () => page.mouse.click(x + 5, y + 5);
   await tap();
   await dialogs.getByText('Post this bill to GL?').waitFor();
-  await page.waitForTimeout(LATE_MS);
   await tap();
   expect(await dialogs.count()).toBe(1);
+  await page.waitForTimeout(LATE_MS);
   await tap();
   await dialogs.waitFor({ state: 'detached' });
+});
+
+test('a browser that tells the time of a tap by another clock loses none', async ({ shop }) => {
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: manager, path: '/app.html#/expenses' });
+  await page.evaluate((hour) => {
+    const made = Object.getOwnPropertyDescriptor(Event.prototype, 'timeStamp')?.get;
+    Object.defineProperty(Event.prototype, 'timeStamp', { get: () => made?.call(new Event('tap')) - hour });
+  }, 3_600_000);
+  const dialog = page.getByRole('dialog', { name: 'Add Expense' });
+  await page.getByRole('button', { name: 'Add Expense' }).first().click();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Add Expense' }).first().click();
+  await dialog.waitFor();
 });
 
 test('what is typed before a form has come stands in its first field, whole', async ({ shop }) => {

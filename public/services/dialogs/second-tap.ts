@@ -14,23 +14,31 @@ interface Tap {
 /** The second of two quick taps comes within this time. One press of a label is two clicks at one moment. */
 const QUICK_MS = { from: 20, to: 500 };
 const FINGER_PX = 24;
-/**
- * Who taps on in the same place hasn't noticed sooner that a dialog has gone. In one that has come, the next button often stands
- * there, and whoever is quick means it.
- */
-const NOTICED_MS = 500;
+/** Who taps on in the same place hasn't noticed sooner that a dialog has come or gone. */
+const NOTICED_MS = 300;
 const TILL = '#p-pos.on, .till';
 const CONTROLS = 'button, a, input, select, textarea, [tabindex]';
 /** What is shaded around it belongs to it, and closes it. */
 const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], .sheetwrap, .overlay';
+
+/** A page that shows nothing for so long must be usable all the same. */
+const LONGEST_FRAME_MS = 1_000;
+/** No device hears a tap so late: the browser tells its time by a clock that isn't the page's. */
+const OTHER_CLOCK_MS = 10_000;
 
 /** When the person could see what came there: a page, or with a dialog that opened or closed all there is. */
 const shownAt = new WeakMap<Element, number>();
 
 /** Call it when a page or a dialog has come or gone. */
 export function screenChanged({ timers }: Platform, place: Element = document.body): void {
-  shownAt.set(place, Number.POSITIVE_INFINITY);
+  shownAt.set(place, performance.now() + LONGEST_FRAME_MS);
   timers.nextFrame(() => shownAt.set(place, performance.now()));
+}
+
+/** When it was made, by the clock of `shownAt`. */
+function timeOf({ timeStamp }: Event): number {
+  const now = performance.now();
+  return now - timeStamp < OTHER_CLOCK_MS ? timeStamp : now;
 }
 
 const isUnseen = (target: Element, at: number) =>
@@ -46,22 +54,23 @@ export function installSecondTap(): void {
   let last: Tap | undefined;
 
   function follow(event: MouseEvent): void {
-    const { target, timeStamp: at, clientX: x, clientY: y } = event;
+    const { target, clientX: x, clientY: y } = event;
     // Keys and scripts press without a place.
     if (!event.isTrusted || event.detail === 0 || !(target instanceof Element)) return;
+    const at = timeOf(event);
     const control = target.closest(CONTROLS) ?? target;
     const tap: Tap = { at, x, y, control, dialog: control.closest(DIALOG), marks: marksOf(control) };
+    // In a dialog that has come, the next button often stands there, and whoever is quick means it.
+    const isBeside = !tap.dialog || tap.dialog === target;
     const isStray = (first: Tap) =>
-      (isElsewhere(first, tap) && (event.detail > 1 || (!tap.dialog && isUnseen(target, at - NOTICED_MS)))) ||
+      (isElsewhere(first, tap) && (event.detail > 1 || (isBeside && isUnseen(target, at - NOTICED_MS)))) ||
       (isSecondOf(first, tap) && isAtTill());
-    // Who taps again because nothing seems to happen would close what has just come. If they mean that, they tap once more.
-    const isBeside = last !== undefined && target.matches(DIALOG) && isElsewhere(last, tap);
-    const isStopped = isBeside || isUnseen(target, at) || (last && isStray(last) && !isSame(last, tap));
-    if (isStopped) {
+    if (isUnseen(target, at) || (last && isStray(last) && !isSame(last, tap))) {
       event.preventDefault();
       event.stopImmediatePropagation();
+    } else if (event.type === 'click') {
+      last = tap;
     }
-    if (event.type === 'click' && (isBeside || !isStopped)) last = tap;
   }
 
   // Before whoever hears a tap. The button's way down gives the focus, and what is typed next would go there.
