@@ -404,23 +404,32 @@ test('a bill from a device that had not heard of the count waits for the answer 
   expect(await till.push([{ ...bought({}), hlc }])).toMatchObject({ results: [{ status: 'applied' }] });
 });
 
-test('what came and what left before the same count is asked of and in the stock once, though the count had found more', async ({
+test('what came and what left before the same count is in the stock once, whichever is written down first', async ({
   server,
 }) => {
-  const owner = await server.signUp();
-  const { id: product_id } = await owner.post('/products', { name: 'Rice', purchase_price: '10', opening_qty: '20' });
-  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
-  // Eight came and three left.
-  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '25' }] });
-  const sale_date = server.now().toISOString().slice(0, 10);
-  server.pass({ hours: 24 });
-  const bill = { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }] };
-  const sale = { payment_method: 'cash', sale_date, items: [{ product_id, qty: '3', unit_price: '15' }] };
-  for (const [path, terms] of [['/purchases', bill] as const, ['/sales', sale] as const]) {
-    const enter = (keeps_count: boolean | null) => owner.post(path, { ...terms, keeps_count });
-    expect(await countedBefore(enter(null))).toMatchObject([{ kept: '25' }]);
-    await enter(true);
-    expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '25' }]);
+  for (const paths of [
+    ['/purchases', '/sales'],
+    ['/sales', '/purchases'],
+  ]) {
+    const owner = await server.signUp();
+    const rice = { name: 'Rice', purchase_price: '10', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+    server.pass({ hours: 24 });
+    // Eight came and three left.
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '25' }] });
+    const sale_date = server.now().toISOString().slice(0, 10);
+    server.pass({ hours: 24 });
+    const terms: Record<string, object> = {
+      '/purchases': { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }] },
+      '/sales': { payment_method: 'cash', sale_date, items: [{ product_id, qty: '3', unit_price: '15' }] },
+    };
+    for (const path of paths) {
+      const enter = (keeps_count: boolean | null) => owner.post(path, { ...terms[path], keeps_count });
+      expect(await countedBefore(enter(null))).toMatchObject([{ kept: '25' }]);
+      await enter(true);
+      expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '25' }]);
+    }
   }
 });
 

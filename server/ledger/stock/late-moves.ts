@@ -1,6 +1,6 @@
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import { countsSince, FOUND_MORE, quantityOfEach } from '../../../packages/database/offline/typed-late.ts';
-import { businessDay } from '../../../packages/shared/business-day.ts';
+import { businessDay, businessDaySpan } from '../../../packages/shared/business-day.ts';
 import { decodeHlc, encodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Call } from '../../http/route.ts';
 import type { Posted } from '../documents.ts';
@@ -80,8 +80,8 @@ interface Late {
 }
 
 /**
- * No date proves that something moved before the stock was counted. So the person who enters it is asked, but only where counts since
- * had really found more than the books had, or missed some: at least half of what is entered.
+ * No date proves that something moved before the stock was counted. So the person who enters it is asked. A bill may bear the date on
+ * which it is typed: there they are asked only where counts had really found more than the books had, at least half of what came.
  */
 function lateOf(
   call: LedgerCall,
@@ -91,24 +91,28 @@ function lateOf(
   const since = isDated ? day : countsSince(day);
   // What happens at this moment isn't asked about.
   if (keeps || (keeps === null && !(isDated && day >= dayEntered(call, enteredAt)))) {
-    const at = countedWhen(call, moves, { since, isSaid: keeps === true });
+    // Where as much had come as had left, a count found nothing wrong.
+    const at =
+      countedWhen(call, moves, { since, isSaid: keeps === true }) ?? (isDated ? beginOf(call, day) : undefined);
     // What waited on a device since before the count, the count had seen anyway.
     const seen = at && !(enteredAt && at > enteredAt) ? missedBy(call, moves, since, at) : [];
     if (at && seen.length > 0) {
       if (keeps) return { at, seen };
-      const came = seen.every(({ qty }) => qty < 0n);
+      const came = !isDated && seen.every(({ qty }) => qty < 0n);
       const all = seen.map((one) => ({ ...one, moved: one.qty }));
-      askOfCount(call, all, came ? FOUND_MORE : FOUND_OTHERWISE, { asks: came ? 'came' : 'happened' });
+      askOfCount(call, all, came ? FOUND_MORE : COUNTED, { asks: came ? 'came' : 'happened' });
     }
   }
   return enteredAt === undefined ? undefined : { at: enteredAt, seen: missedBy(call, moves, day, enteredAt) };
 }
 
+const beginOf = ({ tenant }: LedgerCall, day: string): string =>
+  encodeHlc({ physical: businessDaySpan(day, tenant.timezone).start.getTime(), logical: 0, node: 'day' });
+
 const dayEntered = ({ now, tenant }: LedgerCall, enteredAt: string | undefined): string =>
   businessDay(enteredAt ? new Date(decodeHlc(enteredAt)?.physical ?? now) : now, tenant.timezone);
 
-const FOUND_OTHERWISE =
-  'A stock count has found another quantity of these goods than the books had. Say when this happened.';
+const COUNTED = 'These goods have been counted. Say when this happened.';
 
 /** Posts a purchase. */
 export function bringIn(
