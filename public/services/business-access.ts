@@ -236,10 +236,13 @@ export function createBusinessAccess(platform: Platform): BusinessAccess {
     reportAllowed: judge.reportAllowed,
     featureForPath,
     askEarly(person) {
+      const key = ownedKeys.featurePolicy(person);
+      // Who only signs in again opens no books: the answer would lie there until the next question, however old.
+      if (key === keyNow()) return;
       const answer = Promise.resolve(globalThis.ZarlenUploader?.get('/capabilities/access'));
       // Whoever takes it hears of a failure.
       answer.catch(() => {});
-      early = { key: ownedKeys.featurePolicy(person), answer };
+      early = { key, answer };
     },
     authorize,
     reset,

@@ -117,6 +117,17 @@ test('who comes in on a new device gets their rights also when the first answers
   expect([access.pageAllowed('salesnew'), get.mock.calls.length]).toEqual([true, 4]);
 });
 
+test('who signs in again on an open page is later told their rights as they are then', async () => {
+  const { access, platform, get, tell } = signedIn();
+  await platform.settle();
+  access.askEarly({ tenantId: 't1', userId: 'u1', role: 'owner' });
+  get.mockResolvedValue({ ...answerFor('owner'), permissions: ['invoice.view'] });
+  await platform.advance(2_000);
+  tell('focus');
+  await platform.settle();
+  expect(access.pageAllowed('purchases')).toBe(false);
+});
+
 test('an equal answer keeps the very object, and one confirmation serves the whole start', async () => {
   const { access, platform, get, tell } = signedIn();
   await platform.settle();
