@@ -60,6 +60,12 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   const added = { name: 'Ayesha', phone: '0300 1234567' };
   expect(await owner.get('/customers')).toMatchObject([{ phone: null }, added, { name: 'Bilal' }]);
   await screen.getByRole('button', { name: 'Open booking' }).click();
+  // Who thinks better of it is still at the booking.
+  for (const leave of [() => press('Cancel'), () => page.goBack()]) {
+    await press('Reschedule booking');
+    await dialog.getByLabel('Start time').waitFor();
+    await leave();
+  }
   await press('Reschedule booking');
   await dialog.getByLabel('Start time').fill(`${day}T16:00`);
   expect(await dialog.getByLabel('End time').inputValue()).toBe(`${day}T16:45`);
@@ -131,6 +137,17 @@ test('work is written down without a connection, and a change that may be saved 
   await expect.poll(async () => (await owner.get('/jobs?limit=20')).items).toMatchObject([{ total: '1200.00' }]);
 
   const open = () => screen.getByRole('button', { name: 'Open job' }).click();
+  // What was decided without a connection isn't asked again by a job that still looks as before.
+  await open();
+  await press('Start work');
+  await page.context().setOffline(true);
+  await confirm();
+  await dialog.getByText('Not posted yet, and kept only by this page').waitFor();
+  await press('Close');
+  await dialog.waitFor({ state: 'detached' });
+  await page.context().setOffline(false);
+  await screen.locator('[data-list]').getByText('in progress').waitFor();
+
   await open();
   await press('Complete job');
   const sent = await cutFirstAnswer(page, '**/api/jobs/*/status', 'PATCH');

@@ -55,7 +55,7 @@ interface OperationRequest<Sent extends Body> extends ReviewedRequest {
 }
 
 type FormParts =
-  'terms' | 'reason' | 'fields' | 'note' | 'danger' | 'ready' | 'preview' | 'reread' | 'verify' | 'draft';
+  'terms' | 'reason' | 'fields' | 'note' | 'danger' | 'ready' | 'preview' | 'reread' | 'verify' | 'draft' | 'kept';
 
 export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationRequest<Sent>>, FormParts> {
   readonly title: string;
@@ -83,6 +83,9 @@ export interface Operation<Sent extends Body> extends Pick<HeldForm<OperationReq
    */
   saved(answer?: unknown): unknown;
 }
+
+/** What follows a change of a record that stays open below the form: whoever thinks better of it is back there. */
+export type ChangeEnds = Pick<Operation<Body>, 'saved' | 'kept'>;
 
 const NEEDS_CONNECTION = 'This needs a connection: it changes the books or stock.';
 

@@ -1,6 +1,6 @@
 import { actionButton } from '../../components/actions.ts';
 import { keepLength, momentField, momentOf } from '../../components/operations/instant.ts';
-import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import { type ChangeEnds, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { openRecordView } from '../../components/record-view.ts';
@@ -37,18 +37,16 @@ export async function openBooking(
     actions: Object.fromEntries(
       steps.map((step) => [
         step.name,
-        () => {
-          close();
-          return step === INVOICE ? invoice(booking.job_id) : takeStep(page, booking, step, saved);
-        },
+        () => (step === INVOICE ? invoice(booking.job_id) : takeStep(page, booking, step, { saved, kept: close })),
       ]),
     ),
   });
 
-  const invoice = (job: unknown) => openJob(page, String(job), may, changed);
+  const invoice = (job: unknown) => openJob(page, String(job), may, saved);
 
   /** What was done is invoiced next. */
   async function saved(answer?: unknown) {
+    close();
     const { job_id: job } = fieldsOf(answer);
     await Promise.all([changed(answer), job && !booking.job_id && invoice(job)]);
   }
@@ -91,19 +89,14 @@ function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): 
 const namesOf = ({ staff_name, customer_name, service_name }: ServiceBooking) =>
   [customer_name, staff_name, service_name].filter(Boolean).join(' · ');
 
-function takeStep(
-  page: Page,
-  booking: ServiceBooking,
-  { path, status }: Step,
-  saved: (booking?: unknown) => unknown,
-): Promise<void> {
+function takeStep(page: Page, booking: ServiceBooking, { path, status }: Step, ends: ChangeEnds): Promise<void> {
   const { id, revision: expected_revision, reference } = booking;
   const named = [reference, booking.staff_name, booking.customer_name].filter(Boolean).join(' · ');
   const form = {
     key: `${path}:${id}:${status ?? ''}`,
     path: `/appointments/${id}/${path}`,
     terms: html`<p><b>${ownText(named)}</b><br>${timesMarkup(booking)}</p>`,
-    saved,
+    ...ends,
   };
   const described = (...phrases: readonly Phrase[]) => [named, ...phrases, 'No invoice or payment is posted.'];
 

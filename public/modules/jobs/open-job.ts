@@ -1,5 +1,10 @@
 import { actionButton } from '../../components/actions.ts';
-import { heldBody, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
+import {
+  type ChangeEnds,
+  heldBody,
+  operationField,
+  reviewedOperationForm,
+} from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -30,7 +35,10 @@ export async function openJob(page: Page, id: string, may: Permits, changed: () 
     actions: Object.fromEntries(
       steps.map(({ status }) => [
         status,
-        () => (status === 'invoiced' ? invoiceJob(page, job, may, saved) : changeStatus(page, job, status, saved)),
+        () =>
+          status === 'invoiced'
+            ? invoiceJob(page, job, may, saved)
+            : changeStatus(page, job, status, { saved, kept: close }),
       ]),
     ),
   });
@@ -91,7 +99,7 @@ const termsOf = (job: ServiceJob) => ({
   ready: (form: HTMLFormElement) => drawJob(part(form, '[data-job]'), job),
 });
 
-function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () => unknown): Promise<void> {
+function changeStatus(page: Page, job: ServiceJob, pressed: string, ends: ChangeEnds): Promise<void> {
   const key = `status:${job.id}`;
   // A change whose outcome is open goes first, whatever was pressed.
   const status = heldBody<{ readonly status: string }>(key)?.status ?? pressed;
@@ -105,7 +113,7 @@ function changeStatus(page: Page, job: ServiceJob, pressed: string, changed: () 
     danger: status === 'cancelled',
     body: () => ({ expected_revision: job.revision, status }),
     describe: () => [statusPhrase('Change {name} to {status}. No invoice or payment is posted.', job.job_no, status)],
-    saved: changed,
+    ...ends,
   });
 }
 

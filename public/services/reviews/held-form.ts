@@ -76,6 +76,8 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   question?(request: Request): Question | undefined;
   /** Lets a request that can wait for the connection do so on this device (see `offline-commands-routes.ts`). */
   waits?(request: Request): Waiting;
+  /** Follows once the request waits there and the dialog has closed: a record below it no longer shows what was decided. */
+  kept?(): unknown;
   /** A refusal ends the dialog, for what it shows has changed. Otherwise the fields can be corrected and sent anew. */
   endsWithRefusal?: boolean;
   /**
@@ -232,6 +234,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   async function tellEnd({ result, sent, problem, waiting }: Press<Request>): Promise<void> {
     if (waiting) {
       conclude(waiting.saved);
+      after = form.kept;
       closeOnceSent(waiting.change);
     } else if (result.end === 'saved' && sent) {
       answered = result.answer;
