@@ -58,6 +58,12 @@ export function personsPlace(): PersonsPlace {
   };
 }
 
+/** Gives a check that is true once the person has pressed or typed anything: from then on nothing may move away from them. */
+export function personsActs(): () => boolean {
+  const { pressed, typed } = acts;
+  return () => acts.pressed !== pressed || acts.typed !== typed;
+}
+
 /** The press by which the person last asked for something that comes only after a wait. */
 let lastAsked = 0;
 

@@ -72,6 +72,7 @@ export function installCapabilities(shell: Shell): CapabilityFunctions {
           changeMerchantCapabilityPreset,
           businessAdvisorOptions,
         );
+        shell.leadToModule();
       },
     });
 

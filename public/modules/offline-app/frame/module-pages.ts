@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { element } from '../../../core/element.ts';
+import { personsActs } from '../../../core/persons-place.ts';
 import { renewKept } from '../../../services/session/offline-identity.ts';
 import { listen, send } from '../../../shared/events.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
@@ -22,6 +23,8 @@ export interface ModulePageFunctions {
   moduleGateText(configured: ModulePage | null, id: string, moduleId: string): string;
   /** Says on a page why it stands there in the place of another. */
   showModuleGate(id: string, gate: { text: string; module: string }): void;
+  /** Call it once modules are drawn: whoever came for one that is off sees it, and nothing moves once they have touched the page. */
+  leadToModule(): void;
   moduleIsEnabled(moduleId: string | undefined): boolean;
   /** As `moduleIsEnabled`; as long as nobody knows, the type of business decides about counter and stock. */
   merchantHasModule(moduleId: string): boolean;
@@ -42,7 +45,6 @@ interface ModuleInfo {
   enable_reason: string;
 }
 
-const SCROLL_AFTER_MS = 700;
 /** Whoever goes back and forth between two windows asks no more often. */
 const ASK_AGAIN_MS = 30_000;
 const CHOSEN_IN_SETTINGS = 'The business type in Settings decides what there is.';
@@ -68,6 +70,8 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
   /** Under which key the information above is kept. */
   let infoKey: string | null = null;
   let askedAt = 0;
+  /** The module that is off and that somebody came for, until its row is drawn. */
+  let sought: { module: string; hasActed(): boolean } | null = null;
 
   publish('ZarlenBusinessPageRoutes', Object.fromEntries(MODULE_PAGES.map(({ id, path }) => [id, path])));
   if (globalThis.DodevaVhell) globalThis.DodevaVhell.applyModuleVisibility = applyModuleVisibility;
@@ -215,10 +219,15 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     const note = element('div', attributes, text, ' ', dismiss);
     dismiss.addEventListener('click', () => note.remove());
     page.prepend(note);
-    platform.timers.after(SCROLL_AFTER_MS, () => {
-      const row = $$('[data-capability]', page).find(({ dataset }) => dataset.capability === module);
-      row?.scrollIntoView({ block: 'center' });
-    });
+    sought = { module, hasActed: personsActs() };
+    leadToModule();
+  }
+
+  function leadToModule(): void {
+    const row = $$('.page.on [data-capability]').find(({ dataset }) => dataset.capability === sought?.module);
+    if (!row) return;
+    if (!sought?.hasActed()) row.scrollIntoView({ block: 'center' });
+    sought = null;
   }
 
   const installModulePages = shellForwarder(() => globalThis.DodevaVhellInstallModulePages, shell, {
@@ -234,6 +243,7 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     finishesBill,
     moduleGateText,
     showModuleGate,
+    leadToModule,
     moduleIsEnabled,
     merchantHasModule,
     moduleName,

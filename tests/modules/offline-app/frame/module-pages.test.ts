@@ -55,6 +55,22 @@ test('what the business has switched off leaves the menu, and whoever asks for i
   expect(platform.storage.local.read('zarlen-module-info|t1')).toContain('Ask support.');
 });
 
+test('whoever comes for a module that is off sees it as soon as it is drawn, and nothing moves later', async () => {
+  const { shell, platform } = openPages({ get: async () => MODULES });
+  await shell.refreshMerchantModules();
+  shell.go('stock');
+  await platform.settle();
+  const row = document.createElement('div');
+  row.dataset.capability = 'inventory';
+  const scroll = vi.spyOn(row, 'scrollIntoView');
+  shell.$('.page.on')?.append(row);
+  await platform.advance(5000);
+  expect(scroll).not.toHaveBeenCalled();
+  // Drawn again, it stays where the person has it by now.
+  for (const _ of [1, 2]) shell.leadToModule();
+  expect(scroll).toHaveBeenCalledOnce();
+});
+
 test('a module that was switched on on another device is there when somebody comes back to this one', async () => {
   let modules = MODULES;
   const { shell, platform } = openPages({ get: async () => modules });
