@@ -176,6 +176,18 @@ test('what is typed before a form has come stands in its first field, whole', as
   await expect.poll(() => amount.inputValue()).toBe('1250.75');
 });
 
+test('what is typed right after “New Item” names that item, and searches for nothing', async ({ shop }) => {
+  await shop.owner.post('/products', { name: 'Tea', selling_price: '120' });
+  const page = await shop.open({ as: shop.owner, path: '/app.html#/sales/new' });
+  await page.locator('.new-sale [data-product]').first().waitFor();
+  await answerLate(page, '**/api/**');
+  await page.locator('#newSaleProduct').click();
+  await type(page, 'Lamp');
+  const name = page.getByRole('dialog', { name: 'Add Product' }).getByLabel('Product name *');
+  await expect.poll(() => name.inputValue()).toBe('Lamp');
+  expect(await page.locator('#prodSearch').inputValue()).toBe('');
+});
+
 /** Ends when the figures are those of the ledger. Gives what lay elsewhere by then than when it could first be tapped. */
 async function movedOnHome(): Promise<string[]> {
   const places = new Map<unknown, number>();

@@ -97,6 +97,8 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
       const isJustTyped = key.length === 1 && !ctrlKey && !metaKey && isTextEntry(target);
       if (isJustTyped && target !== search) amounts.hear(event);
       if (isJustTyped || event.isComposing || event.defaultPrevented || !till.isAtWork()) return;
+      // "New Item" was pressed, and its form is on its way: what is typed is for that.
+      if (target instanceof Element && target.matches('[data-act][aria-busy="true"]')) return;
       if (key === 'Enter' && (ctrlKey || metaKey)) {
         event.preventDefault();
         till.goOn();
