@@ -24,7 +24,7 @@ export default defineConfig({
           globalSetup: 'tests/browser/setup.ts',
           // A busy machine is no fault; what is broken fails each time.
           retry: 2,
-          testTimeout: 120_000,
+          testTimeout: 180_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 20_000 } },
         },

@@ -98,6 +98,8 @@ export async function openShop(
     } = {}) {
       const device = await (await browser()).newContext({ baseURL: server.url, ...screen(phone, look) });
       devices.push(device);
+      // A busy machine is no fault: keeping the application alone may take it half a minute.
+      device.setDefaultTimeout(60_000);
       watch(device, errors);
       if (phone) {
         await device.addInitScript({ content: await phoneScript() });
