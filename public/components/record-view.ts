@@ -17,6 +17,14 @@ export interface RecordView {
   readonly actions?: Actions<string>;
 }
 
+export interface ShownRecord extends Modal {
+  /**
+   * What follows a step that has opened over the record, such as its delivery. Whoever thinks better of the step is back at the
+   * record. Once something is saved, the record no longer shows how things stand: it closes first.
+   */
+  closing<Given extends unknown[]>(follows?: (...given: Given) => unknown): (...given: Given) => unknown;
+}
+
 /**
  * Shows one record that was read for it:
  *
@@ -32,7 +40,7 @@ export interface RecordView {
  *
  * A page of its own begins with `pageHead` instead.
  */
-export function openRecordView(dialog: Dialog, { title, state, draw, buttons, actions = {} }: RecordView): Modal {
+export function openRecordView(dialog: Dialog, { title, state, draw, buttons, actions = {} }: RecordView): ShownRecord {
   const modal = dialog.open(html`<div class="dialog">
     <div class="dialog__head">
       <h2 class="stmt-head">${inMarkup(title)} ${state}</h2>
@@ -43,7 +51,15 @@ export function openRecordView(dialog: Dialog, { title, state, draw, buttons, ac
   </div>`);
   draw(part(modal.el, '[data-body]'));
   serveActions(dialog, modal.el, actions);
-  return modal;
+  return {
+    ...modal,
+    closing:
+      (follows) =>
+      (...given) => {
+        modal.close();
+        return follows?.(...given);
+      },
+  };
 }
 
 /** Markup of what there is to know of a record, each by its name. */

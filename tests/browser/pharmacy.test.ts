@@ -4,7 +4,7 @@ import { inPunjab } from '../server/register.ts';
 import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
-const dialogOf = (page: Page) => page.getByRole('dialog').first();
+const dialogOf = (page: Page) => page.getByRole('dialog').last();
 const press = (page: Page, name: string) => page.locator('.page.on').getByRole('button', { name, exact: true }).click();
 const REASON = 'Seen and checked by the pharmacist';
 

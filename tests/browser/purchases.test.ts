@@ -87,7 +87,15 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   const note = page.getByRole('dialog', { name: 'Goods received note GRN-000001' });
   await note.getByText('4 units').waitFor();
   await note.getByRole('button', { name: 'Close' }).click();
-  await order.getByRole('button', { name: 'Receive Goods / Partial Shipment' }).click();
+  const receive = () => order.getByRole('button', { name: 'Receive Goods / Partial Shipment' }).click();
+  // Who thinks better of it is still at the order.
+  for (const leave of [() => receipt.getByRole('button', { name: 'Cancel' }).click(), () => page.goBack()]) {
+    await receive();
+    await now.waitFor();
+    await leave();
+    await receipt.waitFor({ state: 'detached' });
+  }
+  await receive();
   expect(await now.inputValue()).toBe('6');
   // Whoever can't wait for the answer is asked about that until it is there.
   await page.route('**/api/purchase-orders/*/receive', async (route) => {
@@ -98,6 +106,7 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
   await receipt.getByText('BILL-000002 · PKR 432.30').waitFor();
   await receipt.getByRole('button', { name: 'Done' }).click();
+  await order.waitFor({ state: 'detached' });
   await row.getByText('Fully Received').waitFor();
   expect(await row.getByRole('button', { name: /Receive|Cancel/ }).count()).toBe(0);
   expect((await owner.get(`/products/${rice}`)).stock_qty_exact).toBe('20');

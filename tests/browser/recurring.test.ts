@@ -116,7 +116,10 @@ test('a subscription is written down, and its draft made once though the answer 
   await picture('billing-schedule');
   await cutFirstAnswer(page, '**/api/recurring-invoices/*/generate');
   await press('Generate draft');
-  await press('Generate draft');
+  await page
+    .getByRole('dialog', { name: 'Generate this draft?' })
+    .getByRole('button', { name: 'Generate draft' })
+    .click();
   await page.getByRole('button', { name: 'Retry same action' }).click();
   await page.getByText('Draft generated. Review it before posting.').waitFor();
   await picture('billing-draft');

@@ -62,25 +62,15 @@ export async function viewJE(place: Place, id: string, { changed, instruction }:
   const dialog = place.dialog();
   const entry = await readEntry(dialog, id);
   const isOpen = changed !== undefined && mayCorrect(entry);
-  const { close } = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: ['Entry #{number}', { number: entryName(entry) }],
     draw(body) {
       body.innerHTML = entryMarkup(entry) + (isOpen ? APPEND_ONLY : '');
     },
     buttons: changed === undefined ? '' : correctionButtons(entry),
     actions: {
-      reverse: () =>
-        reverseEntry(place, entry, {
-          instruction,
-          changed() {
-            close();
-            return changed?.();
-          },
-        }),
-      correct() {
-        close();
-        return correctModal(place, entry, changed ? { changed } : {});
-      },
+      reverse: () => reverseEntry(place, entry, { instruction, changed: closing(changed) }),
+      correct: () => correctModal(place, entry, { changed: closing(changed) }),
     },
   });
 }

@@ -27,13 +27,14 @@ interface Instructed {
   readonly date?: unknown;
   readonly amount?: unknown;
   readonly deducted?: unknown;
-  readonly dialog?: Dialog;
+  readonly dialog?: () => Dialog;
 }
 
 export async function openCompensation(page: Page, employee: Employee, instructed: Instructed = {}): Promise<void> {
   const dialog = page.dialog();
   const history = readHistory(await dialog.get(compensationPath(employee.id)));
-  const { close } = openRecordView(dialog, {
+  const showAgain = () => openCompensation(page, employee);
+  const { closing } = openRecordView(dialog, {
     title: ['Compensation of {name}', { name: employee.name }],
     draw(body) {
       const records = history.map(
@@ -50,15 +51,13 @@ export async function openCompensation(page: Page, employee: Employee, instructe
     },
     buttons: actionButton('set', 'Set compensation', { isMain: true, posts: '/employees/:id/compensation' }),
     actions: {
-      set() {
-        close();
-        setCompensation(page, employee, history, instructed);
+      async set() {
+        // Somebody else may have set it meanwhile.
+        const latest = readHistory(await dialog.get(compensationPath(employee.id)));
+        setCompensation(page, employee, latest, { ...instructed, changed: closing(showAgain) });
       },
       withdraw: (agreed) =>
-        withdraw(dialog, `${compensationPath(employee.id)}/${encodeURIComponent(agreed)}`, () => {
-          close();
-          return openCompensation(page, employee);
-        }),
+        withdraw(dialog, `${compensationPath(employee.id)}/${encodeURIComponent(agreed)}`, closing(showAgain)),
     },
   });
 }
@@ -102,8 +101,9 @@ function setCompensation(
   page: Page,
   employee: Employee,
   history: readonly Fields[],
-  { date, amount, deducted, dialog = page.dialog() }: Instructed,
+  { date, amount, deducted, dialog: begin = page.dialog, changed }: Instructed & { changed(): unknown },
 ): void {
+  const dialog = begin();
   const today = isFilledText(date) ? date : fiscalToday();
   const now = heldOn(history.map(termsOf), today)?.record ?? history[0] ?? {};
   // Whoever came with a file has no pay yet, and is paid from the first day.
@@ -183,7 +183,7 @@ function setCompensation(
       await dialog.post(compensationPath(employee.id), body);
     },
     saved: 'Compensation saved',
-    changed: () => openCompensation(page, employee),
+    changed,
   });
 }
 

@@ -57,7 +57,7 @@ export async function applyInstruction(
       const employee = staff.find(({ id, status }) => id === draft.employee_id && status === 'active');
       if (!employee) throw new Error('Reviewed employee is no longer active.');
       const said = operation === 'payroll.deductions' ? { deducted: draft.amount } : { amount: draft.amount };
-      return openCompensation(page, employee, { ...said, date: draft.date, dialog: dialog() });
+      return openCompensation(page, employee, { ...said, date: draft.date, dialog });
     }
   }
 }

@@ -31,8 +31,8 @@ export interface OpenLot {
 
 /** Shows where a lot came from and where it went, and leads to what can be done with it. */
 export async function openLot(open: OpenLot): Promise<void> {
-  const { page, lot, today, may } = open;
-  const dialog = page.dialog();
+  const { lot, today, may, saved } = open;
+  const dialog = open.page.dialog();
   const trace = fieldsOf(await dialog.get(`/batches/${lot.id}`));
   const history = readHistory(trace);
   const { purchase_id: purchaseId, product_id: productId } = trace;
@@ -42,7 +42,7 @@ export async function openLot(open: OpenLot): Promise<void> {
   }
   if (may('batch.manage')) offers.push(['hold', 'Review batch safety', holdEditor]);
   if (may('inventory.adjust')) offers.push(['writeoff', 'Quote writeoff', quoteWriteOff]);
-  const { close } = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: 'Actual lot trace',
     state: stateOf(lot, today),
     draw(body) {
@@ -58,15 +58,7 @@ export async function openLot(open: OpenLot): Promise<void> {
       moves.draw(body, { rows: history.map((move) => ({ ...move, corrected: numberOf(history, move.corrects) })) });
     },
     buttons: offers.map(([name, label]) => actionButton(name, label)).join(''),
-    actions: Object.fromEntries(
-      offers.map(([name, , edit]) => [
-        name,
-        () => {
-          close();
-          return edit(open);
-        },
-      ]),
-    ),
+    actions: Object.fromEntries(offers.map(([name, , edit]) => [name, () => edit({ ...open, saved: closing(saved) })])),
   });
 }
 

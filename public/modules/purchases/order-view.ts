@@ -35,7 +35,7 @@ export function viewPOModal(page: Page, given: Fields, changed: () => unknown): 
     },
   ]);
 
-  const { el, close } = openRecordView(dialog, {
+  const { el, closing } = openRecordView(dialog, {
     title: ['Purchase Order {number}', { number: reference }],
     state: stateBadge(order),
     draw(body) {
@@ -66,10 +66,8 @@ export function viewPOModal(page: Page, given: Fields, changed: () => unknown): 
       : '',
     actions: {
       note: (noteId) => viewDNModal(dialog, noteId),
-      async receive() {
-        close();
-        await receivePOModal(page, given, changed);
-      },
+      // Somebody else may have taken some of it in meanwhile.
+      receive: async () => receivePOModal(page, await fetchOrder(dialog, id), closing(changed)),
     },
   });
   bindReviewedDocumentActions(el, {

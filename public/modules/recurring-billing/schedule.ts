@@ -79,13 +79,7 @@ export async function openSchedule(
     },
     buttons: mayWrite ? buttons.join('') : '',
     actions: Object.fromEntries(
-      ACTIONS.map((action) => [
-        action,
-        () => {
-          close();
-          act(place, names, { schedule, number, path, action }, changed);
-        },
-      ]),
+      ACTIONS.map((action) => [action, () => act(place, names, { schedule, number, path, action, close }, changed)]),
     ),
   });
 }
@@ -110,10 +104,12 @@ interface Begun {
   readonly number: string;
   readonly path: string;
   readonly action: Action;
+  /** Ends the dialog that shows the schedule. */
+  close(): void;
 }
 
 function act(place: Place, names: KindNames, begun: Begun, changed: () => unknown): void {
-  const { schedule, number, path, action } = begun;
+  const { schedule, number, path, action, close } = begun;
   const { id } = schedule;
   const dialog = place.dialog();
   const makes = action === 'generate';
@@ -122,6 +118,9 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
   const next = makes && !held.intent ? html` · ${dateMarkup(recurringDay(schedule.next_generation_date))}` : '';
   const leavesOut = action === 'resume' && (recurringDay(schedule.next_generation_date) ?? '') < fiscalToday();
   const idOf = (answer: unknown) => String(fieldsOf(answer)[names.made]);
+  let isTried = held.intent !== null;
+  // Whatever came of it, the schedule below may have changed.
+  dialog.signal.addEventListener('abort', () => isTried && close());
   openHeldForm(dialog, held, {
     title: makes ? 'Generate this draft?' : 'Change this schedule?',
     terms: html`<p><b>${ownText(number)}</b> · ${inMarkup(LABELS[action])}${safeHtml(next)}</p>
@@ -139,11 +138,14 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
       unverified: 'Open the draft to see it.',
     },
     endsWithRefusal: true,
-    request: () => ({
-      path: makes ? `${path}/generate` : `${path}/${action}-reviewed`,
-      body: { expected_revision: schedule.revision },
-      key: newRequestId(),
-    }),
+    request() {
+      isTried = true;
+      return {
+        path: makes ? `${path}/generate` : `${path}/${action}-reviewed`,
+        body: { expected_revision: schedule.revision },
+        key: newRequestId(),
+      };
+    },
     accepts: (answer) => (makes ? isDocumentId(idOf(answer)) && fieldsOf(answer).recurring_id === id : true),
     ...(makes && {
       // Somebody may have posted it before the answer came.

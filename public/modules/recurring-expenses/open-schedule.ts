@@ -43,7 +43,7 @@ export async function openSchedule(page: Page, id: string, may: Permits, changed
   const mayChange = may('expense.create') && !isOffline();
   const steps = mayChange ? (STEPS[status] ?? []) : [];
 
-  const { close } = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: ['{name}', { name: title }],
     state: scheduleBadge(status),
     draw(body) {
@@ -60,18 +60,9 @@ export async function openSchedule(page: Page, id: string, may: Permits, changed
       ...steps.map(([target, label]) => actionButton(target, label)),
     ].join(''),
     actions: {
-      run() {
-        close();
-        return postDue(page, schedule, changed);
-      },
+      run: () => postDue(page, schedule, closing(changed)),
       ...Object.fromEntries(
-        steps.map(([target]) => [
-          target,
-          () => {
-            close();
-            return changeStatus(page, schedule, target, changed);
-          },
-        ]),
+        steps.map(([target]) => [target, () => changeStatus(page, schedule, target, closing(changed))]),
       ),
     },
   });

@@ -25,7 +25,7 @@ export async function assetDetail(
   const asset = readAvailability(await dialog.get(`/rentals/${id}?from=${from}&to=${to}`));
   const { active } = asset;
   const mayAgree = active && may('contract.manage', 'customer.view', 'service.view');
-  const { close } = openRecordView(dialog, {
+  const { close, closing } = openRecordView(dialog, {
     title: ['{name}', { name: asset.identity }],
     state: activeBadge(asset),
     draw(body) {
@@ -36,14 +36,8 @@ export async function assetDetail(
       active && may('contract.manage') ? actionButton('archive', 'Archive rental asset') : '',
     ].join(''),
     actions: {
-      agree() {
-        close();
-        return contractEditor(page, changed, { asset_id: id, from, to });
-      },
-      archive() {
-        close();
-        return archiveAsset(page, asset, changed);
-      },
+      agree: () => contractEditor(page, closing(changed), { asset_id: id, from, to, kept: close }),
+      archive: () => archiveAsset(page, asset, closing(changed)),
     },
   });
 }

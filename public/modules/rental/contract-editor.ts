@@ -3,6 +3,7 @@ import { choicesOf, chooseAdded, recordChoice } from '../../components/choices.t
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { operationalPartyPicker, type WorkCustomer } from '../../components/operations/customer-field.ts';
 import {
+  type ChangeEnds,
   heldBody,
   namesIn,
   operationField,
@@ -42,7 +43,7 @@ const KEY = 'rental-contract';
 const MOST_CHARGES = 200;
 
 /** What was chosen before the form opened. */
-interface Beginning {
+interface Beginning extends Pick<ChangeEnds, 'kept'> {
   readonly asset_id?: string;
   readonly from?: string;
   readonly to?: string;
@@ -61,7 +62,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
     return openServiceEditor(page, null, () => contractEditor(page, saved, begin));
   }
   const currency = summaryCurrency();
-  const { asset_id: chosen, from = fiscalToday(), to = from } = begin;
+  const { asset_id: chosen, from = fiscalToday(), to = from, kept } = begin;
   const assetChoice = recordChoice('asset_id', 'Rental asset', assets, {
     none: 'Choose rental asset',
     isRequired: true,
@@ -136,6 +137,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
       ],
     ],
     saved,
+    kept,
   });
 }
 

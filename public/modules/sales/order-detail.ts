@@ -42,12 +42,11 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
     await changed();
     await openCustomerPODetail(page, id, changed);
   };
-  const handOver = (open: (...given: Parameters<typeof openPartialInvoiceModal>) => unknown) => () => {
-    modal.close();
-    return open(page, given, showAgain);
-  };
+  /** Somebody else may have delivered or invoiced some of it meanwhile. */
+  const handOver = (open: (...given: Parameters<typeof openPartialInvoiceModal>) => unknown) => async () =>
+    open(page, await fetchOrder(dialog, '/customer-pos', id), closing(showAgain));
 
-  const modal = openRecordView(dialog, {
+  const { close, closing } = openRecordView(dialog, {
     title: ['Customer PO {number}', { number: order.order_no }],
     state: orderBadge(order),
     draw(body) {
@@ -93,7 +92,7 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
         if (!isSure) return;
         const path = `/customer-pos/${encodeURIComponent(id)}/status`;
         await dialog.put(path, { status: end.status, expected_revision: given.revision });
-        modal.close();
+        close();
         await showAgain();
       },
       async billed(sale) {
@@ -105,7 +104,7 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
         });
         if (!isSure) return;
         await dialog.post(`/customer-pos/${encodeURIComponent(id)}/billed`, { sale_id: sale });
-        modal.close();
+        close();
         await showAgain();
       },
       deliver: handOver(openPartialDeliveryModal),

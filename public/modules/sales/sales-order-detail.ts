@@ -49,7 +49,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
     ['Total', order.total],
   ] as const;
 
-  const { el, close } = openRecordView(dialog, {
+  const { el, closing } = openRecordView(dialog, {
     title: ['Sales Order {number}', { number: order.order_no }],
     draw(body) {
       const facts = factList([
@@ -78,10 +78,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
       posts: '/sales-orders/:id/deliver',
     }),
     actions: {
-      async challan() {
-        close();
-        await openNewDeliveryChallanModal(page, { sales_order_id: id }, changed);
-      },
+      challan: () => openNewDeliveryChallanModal(page, { sales_order_id: id }, closing(changed)),
     },
   });
 

@@ -16,7 +16,7 @@ export async function assetDetail(page: Page, id: string, may: Permits, changed:
   const dialog = page.dialog();
   const asset = readAsset(await dialog.get(`/vehicles/${encodeURIComponent(id)}`));
   const { active, identity } = asset;
-  const { close } = openRecordView(dialog, {
+  const { close, closing } = openRecordView(dialog, {
     title: ['{name}', { name: identity }],
     state: activeBadge(asset),
     draw: (body) => drawAsset(body, asset),
@@ -26,18 +26,9 @@ export async function assetDetail(page: Page, id: string, may: Permits, changed:
       active && may('asset.manage') && !isOffline() ? actionButton('archive', 'Archive customer asset') : '',
     ].join(''),
     actions: {
-      open(orderId) {
-        close();
-        return workDetail(page, orderId, may, changed);
-      },
-      order() {
-        close();
-        return workEditor(page, may, changed, { assetId: id });
-      },
-      archive() {
-        close();
-        return archiveAsset(page, asset, changed);
-      },
+      open: (orderId) => workDetail(page, orderId, may, closing(changed)),
+      order: () => workEditor(page, may, closing(changed), { assetId: id, kept: close }),
+      archive: () => archiveAsset(page, asset, closing(changed)),
     },
   });
 }

@@ -52,7 +52,7 @@ export async function workDetail(page: Page, id: string, may: Permits, changed: 
   const mayBill = steps.length > 0 && status === 'completed' && may('invoice.create');
   const mayReplace = mayWork && (status === 'cancelled' || billing?.status === 'void');
 
-  const { close } = openRecordView(dialog, {
+  const { close, closing } = openRecordView(dialog, {
     title: ['{name}', { name: order.title }],
     state: statusBadge(status),
     draw: (body) => drawOrder(body, order),
@@ -64,13 +64,7 @@ export async function workDetail(page: Page, id: string, may: Permits, changed: 
     actions: {
       ...Object.fromEntries(steps.map((step) => [step, () => moveOrder(change, step)])),
       bill: () => billOrder(change),
-      replace() {
-        const replaced = () => {
-          close();
-          return changed();
-        };
-        return workEditor(page, may, replaced, { replaced: order });
-      },
+      replace: () => workEditor(page, may, closing(changed), { replaced: order, kept: close }),
     },
   });
 }

@@ -2,6 +2,7 @@ import { actionButton, serveActions } from '../../components/actions.ts';
 import { type Choice, choicesOf, chooseAdded, findAmong, offered, recordChoice } from '../../components/choices.ts';
 import type { LineEditor } from '../../components/line-editor.ts';
 import {
+  type ChangeEnds,
   heldBody,
   keepOperation,
   namesIn,
@@ -39,7 +40,7 @@ type WorkOrderBody = {
   readonly correction_reason?: string;
 };
 
-interface Beginning {
+interface Beginning extends Pick<ChangeEnds, 'kept'> {
   readonly assetId?: string;
   /** An order that is over, and whose work is done or billed by other terms. */
   readonly replaced?: WorkOrder;
@@ -50,7 +51,7 @@ export async function workEditor(
   page: Page,
   may: Permits,
   saved: () => unknown,
-  { replaced, assetId = replaced?.asset_id }: Beginning = {},
+  { replaced, assetId = replaced?.asset_id, kept }: Beginning = {},
 ): Promise<void> {
   const dialog = page.dialog();
   const key = replaced ? `workshop-create:${replaced.id}` : 'workshop-create';
@@ -146,6 +147,7 @@ export async function workEditor(
       'Save immutable estimate terms. No invoice, payment or stock movement.',
     ],
     saved,
+    kept,
   });
 }
 

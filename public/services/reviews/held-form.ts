@@ -77,7 +77,7 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   /** Lets a request that can wait for the connection do so on this device (see `offline-commands-routes.ts`). */
   waits?(request: Request): Waiting;
   /** Follows once the request waits there and the dialog has closed: a record below it no longer shows what was decided. */
-  kept?(): unknown;
+  kept?: (() => unknown) | undefined;
   /** A refusal ends the dialog, for what it shows has changed. Otherwise the fields can be corrected and sent anew. */
   endsWithRefusal?: boolean;
   /**
