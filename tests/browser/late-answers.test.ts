@@ -188,6 +188,24 @@ test('what is typed right after “New Item” names that item, and searches for
   expect(await page.locator('#prodSearch').inputValue()).toBe('');
 });
 
+test('who chooses one type of business after another has the last on the server, too', async ({ shop }) => {
+  const page = await shop.open();
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.accounts.length);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
+  await answerLate(page, '**/api/modules**');
+  const choose = async (type: string) => {
+    const stored = page.waitForResponse((answer) => answer.request().postDataJSON()?.business_type === type);
+    await page.dispatchEvent(type === 'service' ? '#bizSvc' : '#bizMfg', 'click');
+    await stored;
+  };
+  const modules = page.waitForRequest('**/api/modules**');
+  await choose('manufacturing');
+  // Those of the first are still on their way.
+  await modules;
+  await choose('service');
+  expect((await shop.owner.get('/settings')).business_type).toBe('service');
+});
+
 /** Ends when the figures are those of the ledger. Gives what lay elsewhere by then than when it could first be tapped. */
 async function movedOnHome(): Promise<string[]> {
   const places = new Map<unknown, number>();

@@ -159,15 +159,15 @@ function createTypeSender(shell: Shell): () => void {
   /** Which modules a type of business has, the server says. */
   async function settleBusinessType(uploader: Uploader): Promise<void> {
     const owner = businessOwner();
-    let type = S.biz;
-    let isSaved = await uploader.saveSettings({ business_type: type });
-    while (owner.holds() && type !== S.biz) {
+    let type: typeof S.biz;
+    let kept: unknown;
+    do {
       type = S.biz;
-      isSaved = await uploader.saveSettings({ business_type: type });
-    }
-    // Without an answer the server may have refused the type, or never heard of it: it is asked which one it has.
-    const kept = isSaved ? type : (await uploader.fetchSettings())?.business_type;
-    if (!owner.holds() || type !== S.biz) return;
+      const isSaved = await uploader.saveSettings({ business_type: type });
+      // Without an answer the server may have refused the type, or never heard of it: it is asked which one it has.
+      kept = isSaved ? type : (await uploader.fetchSettings())?.business_type;
+    } while (owner.holds() && type !== S.biz);
+    if (!owner.holds()) return;
     if (!isBusinessType(kept)) return shell.toast(SENT_LATER);
     S.bizUnsent = false;
     if (kept !== type) {
@@ -177,7 +177,8 @@ function createTypeSender(shell: Shell): () => void {
     }
     keepSwitches(shell);
     shell.persist();
-    await callIfThere('refreshMerchantModules');
+    // Not waited for: another type that is chosen meanwhile has to be sent.
+    void callIfThere('refreshMerchantModules');
   }
 
   return sendBusinessType;
