@@ -191,6 +191,35 @@ test('what an owner enters while somebody else is signed in in another tab waits
   await expect.poll(() => page.locator('.session-taken').count()).toBe(0);
 });
 
+test.for([
+  ['manager', 1280],
+  ['accountant', 360],
+] as const)(
+  'what the %s has typed while somebody else signs in in another tab is sent from where it stands',
+  async ([role, width], { shop }) => {
+    shop.expectError(/status of 40[139]|in this browser now|as somebody else now/);
+    const { email, password } = await shop.server.hire(shop.owner, 'cashier');
+    const person = await shop.server.hire(shop.owner, role);
+    const page = await shop.open({ as: person, width, path: '/app.html#/expenses' });
+    if (role === 'accountant') await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__);
+    await page.getByRole('button', { name: 'Add Expense' }).first().click();
+    const form = page.getByRole('dialog', { name: 'Add Expense' });
+    await form.getByLabel('Amount *').fill('654.5');
+    await form.getByLabel('Category').selectOption('Rent');
+    // Connected throughout: without a connection, the expense would wait on this device.
+    await page.context().request.post('/api/auth/login', { data: { email, password } });
+    await form.getByRole('button', { name: 'Add Expense' }).click();
+    await form.getByRole('button', { name: 'Sign in again' }).click();
+    await page.getByRole('textbox', { name: 'Password' }).fill(person.password);
+    await page.keyboard.press('Enter');
+    await form.getByText('nothing from this page is sent').waitFor({ state: 'detached' });
+    await form.getByRole('button', { name: 'Add Expense' }).click();
+    await form.waitFor({ state: 'detached' });
+    expect(await shop.owner.get('/expenses')).toMatchObject([{ amount: '654.50' }]);
+    expect(new URL(page.url()).hash).toBe('#/expenses');
+  },
+);
+
 test('a page whose business another tab has left says so, and one tap sends what waits', async ({ shop }) => {
   shop.expectError(/status of 409|in this browser now|as somebody else now/);
   const second = await secondShop(shop);

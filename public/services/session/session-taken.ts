@@ -16,16 +16,22 @@ const REASONS: Readonly<Record<SessionTaken, string>> = {
     'This browser is signed in as somebody else now. Until you sign in again, nothing from this page is sent.',
 };
 
+/** Where it is said: above the page, and in the dialog over it, which nobody has to close first and lose what they typed. */
+const PLACES = {
+  shell: '#zarlenRoot #main > :first-child',
+  page: '#app #view',
+  dialog: '#overlay-root > :last-child:not([data-dialog-closed]) .dialog__actions',
+};
+
 /** Says above every page that another tab has taken the browser's session, and leads back to it. */
 export function installSessionTaken({ page }: Platform): void {
-  const reason = element('p', {});
-  const button = element('button', { type: 'button', class: 'btn' });
-  const note = element('section', { class: 'note warn session-taken', role: 'alert' }, reason, button);
   let taken: SessionTaken | null = null;
+  let notes: HTMLElement[] = [];
 
   function forget(): void {
     taken = null;
-    note.remove();
+    for (const note of notes) note.remove();
+    notes = [];
   }
 
   /** What was refused meanwhile is asked for again: the person's rights, the lists, a download. */
@@ -38,7 +44,7 @@ export function installSessionTaken({ page }: Platform): void {
     void globalThis.ZarlenOpeningBooks?.pullNow?.();
   }
 
-  async function switchBack(): Promise<void> {
+  async function switchBack(button: HTMLButtonElement): Promise<void> {
     const { ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
     const done = busy(button);
     try {
@@ -51,20 +57,33 @@ export function installSessionTaken({ page }: Platform): void {
     }
   }
 
-  button.addEventListener('click', () => {
-    if (taken === 'TENANT_CHANGED') void switchBack();
-    else if (shellOwnsPage()) globalThis.ZarlenOpeningBooks?.reconnect();
-    else void signInAgain(ZarlenTenantSession?.context()?.email).then((isBack) => isBack && regain());
-  });
+  function sayIn(place: string, by: SessionTaken, business: string): void {
+    const next = document.querySelector(place);
+    if (!next || next.previousElementSibling?.matches('.session-taken')) return;
+    const reason = element('p', {});
+    const button = element('button', { type: 'button', class: 'btn' });
+    tell(reason, REASONS[by]);
+    tell(button, by === 'TENANT_CHANGED' ? ['Switch back to {business}', { business }] : 'Sign in again');
+    button.addEventListener('click', () => {
+      if (by === 'TENANT_CHANGED') void switchBack(button);
+      // The shell's own sheet would lie below the dialog.
+      else if (place === PLACES.shell) globalThis.ZarlenOpeningBooks?.reconnect();
+      else void signInAgain(ZarlenTenantSession?.context()?.email).then((isBack) => isBack && regain());
+    });
+    const note = element('section', { class: 'note warn session-taken', role: 'alert' }, reason, button);
+    next.before(note);
+    notes.push(note);
+  }
 
   listen(page, 'zarlen:session-taken', (by) => {
     const business = globalThis.ZarlenTenantSession?.context()?.businessName;
-    if (taken === by || business === undefined) return;
-    taken = by;
-    tell(reason, REASONS[by]);
-    tell(button, by === 'TENANT_CHANGED' ? ['Switch back to {business}', { business }] : 'Sign in again');
-    if (shellOwnsPage()) document.querySelector('#zarlenRoot #main')?.prepend(note);
-    else document.querySelector('#app #view')?.before(note);
+    if (business === undefined) return;
+    if (taken !== by) {
+      forget();
+      taken = by;
+      sayIn(shellOwnsPage() ? PLACES.shell : PLACES.page, by, business);
+    }
+    sayIn(PLACES.dialog, by, business);
   });
   // The tab that took the session may have given it back.
   listen(page, 'focus', () => {

@@ -24,6 +24,8 @@ import { paintSync, setupSync } from './hosted-sync.ts';
 let isSetUp = false;
 /** The page with which the person began. */
 let begunAt: string | undefined;
+/** For whom the page was opened. */
+let openedFor: unknown;
 /** Asked again before the server has answered, the page would drop that answer. */
 let takingRole: Promise<void> | undefined;
 
@@ -116,6 +118,8 @@ export async function open(platform: Platform, hash: string): Promise<void> {
  */
 export async function enterHosted(platform: Platform, initialRoute: string | null): Promise<boolean> {
   if (!isHostedAccess()) return false;
+  // Who only proves again who they are stays where they were, with what they have open.
+  if (openedFor === globalThis.ZarlenTenantSession?.context()) return true;
   globalThis.ZarlenOfflineAuth?.clearCachedAuth();
   if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
   document.documentElement.classList.remove('zarlen-shell-owns');
@@ -136,6 +140,7 @@ async function showBusiness(platform: Platform, initialRoute: string | null): Pr
   setUpFrame(platform);
   void offerBusinesses();
   begunAt = initialRoute !== null && isOffered(initialRoute) ? initialRoute : firstPage();
+  openedFor = me;
   await open(platform, begunAt);
   return true;
 }
