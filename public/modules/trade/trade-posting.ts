@@ -39,6 +39,7 @@ export function openTradePosting<Document extends TradeDocument>(
     ready: (form) => void filedReturnNote(date).then((note) => note && form.querySelector('.facts')?.after(note)),
     // What would be posted is no longer what was reviewed.
     endsWithRefusal: true,
+    outdated: posted,
     request: () => ({ path: `${path}/post`, document, body: { expected_revision: revision } }),
     accepts: (answer) => Boolean(kind.posted(answer, document)),
     async verify() {

@@ -161,6 +161,8 @@ export interface Entered {
   entered: readonly EnteredField[];
 }
 
+/** What the server answers to whoever saw another state of the record. */
+const CHANGED: ReadonlySet<unknown> = new Set(['RECORD_CHANGED', 'STALE_DRAFT']);
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 
@@ -242,7 +244,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     } else if (result.end === 'approval') view.finish([result.message]);
     else if (result.end === 'invalid') {
       view.turnTo({ sentences: [result.message], isFailure: true, isInvalid: true });
-    } else if (result.end === 'refused' && result.code === 'RECORD_CHANGED' && form.outdated) {
+    } else if (result.end === 'refused' && CHANGED.has(result.code) && form.outdated) {
       after = form.outdated;
       isOutdated = draft !== undefined;
       view.finish(isOutdated ? [result.message, STAYS_TYPED] : [result.message], true);
