@@ -21,6 +21,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import type { PartyKind } from '../../services/party-contract.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { restoreParty } from './party-archive.ts';
 import { CFG, operationOf, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
@@ -59,12 +60,17 @@ export async function formModal(
   if (profile && !held.intent && instruction?.expected_revision && instruction.expected_revision !== profile.revision) {
     refuse(CHANGED);
   }
+  const draft = instruction
+    ? undefined
+    : await keepForm(`trade:${kind}`, { of: id, isSent: held.intent !== null, lines: () => [] });
+  dialog.assertActive();
   const currency = summaryCurrency() ?? '';
   let matches: HTMLElement;
 
   const modal = openHeldForm<PartyRequest>(dialog, held, {
     title: profile ? edit : add,
     fields: fieldsMarkup(kind, valuesOf(profile, instruction), currency, profile),
+    draft,
     note: html`<div data-matches></div>`,
     texts: {
       send: profile ? 'Save Changes' : add,
