@@ -131,3 +131,27 @@ test('an instruction changes a customer as it was reviewed, and refunds what is 
   await dialog.waitFor({ state: 'detached' });
   expect(await balances(owner, '1100', '1000')).toEqual(['0', '0']);
 });
+
+test('what is typed into a customer whom somebody else has changed meanwhile is there again beside that change', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 409/);
+  const { owner, server } = shop;
+  const { id } = await owner.post('/customers', { name: 'Aysha', phone: '0300 1234567' });
+  const page = await shop.open({ as: await server.hire(owner, 'manager'), path: '/app.html#/customers' });
+  const form = page.getByRole('dialog', { name: 'Edit Customer' });
+  const save = async () => {
+    await form.getByRole('button', { name: 'Save Changes' }).click();
+    await page.getByRole('button', { name: 'Update profile' }).click();
+  };
+  await page.getByRole('button', { name: 'Edit' }).first().click();
+  await form.getByLabel('Address').fill('12 Mall Road');
+  await owner.put(`/customers/${id}`, { name: 'Ayesha' });
+  await save();
+  await form.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Edit' }).first().click();
+  expect(await form.getByLabel('Address').inputValue()).toBe('12 Mall Road');
+  await save();
+  await form.waitFor({ state: 'detached' });
+  expect(await owner.get(`/customers/${id}/profile`)).toMatchObject({ name: 'Ayesha', address: '12 Mall Road' });
+});

@@ -102,6 +102,7 @@ export async function formModal(
           }
         : { path: `/${kind}`, calls, body };
     },
+    ...(profile && { outdated: () => saved(profile.id, profile.name) }),
     question: ({ body }) => ({
       title: profile ? 'Confirm profile changes' : 'Confirm new party',
       message: `${body.name} · ${profile ? changesOf(body, currency) : openingOf(body, currency)}`,
