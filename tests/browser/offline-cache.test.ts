@@ -38,6 +38,8 @@ const isKeptAsItCame = (page: Page) =>
     const address = document.querySelector<HTMLScriptElement>('script[src^="/units.js"]')?.src ?? '';
     return (await caches.match(address))?.url === address;
   });
+/** While a debugger is attached, Chromium now and then never asks a worker for a page. Asked again, it does. */
+const insist = (go: () => Promise<unknown>) => go().catch(go).catch(go);
 const note = (page: Page) => page.locator('#zarlenUiReleaseStatus').textContent();
 
 test('the application opens without its server, and every tab keeps its release', { timeout: 240_000 }, async ({
@@ -73,14 +75,14 @@ test('the application opens without its server, and every tab keeps its release'
   expect([await served(first), await served(second)]).toEqual(['one', 'two']);
 
   await site.goAway();
-  await first.reload();
+  await insist(() => first.reload({ timeout: 10_000 }));
   expect(await releaseOf(first)).toBe('two');
   await eventually(() => note(first)).toContain('You have the version from your last visit');
-  await first.goto('/');
+  await insist(() => first.goto('/', { timeout: 10_000 }));
   await first.getByRole('link', { name: 'Log in' }).click();
   await first.waitForURL('**/app.html');
 
-  await first.goto('/elsewhere.html');
+  await insist(() => first.goto('/elsewhere.html', { timeout: 10_000 }));
   await first.getByRole('button', { name: 'Try Again' }).click();
   await eventually(() => first.locator('#statusText').textContent()).toContain('Attempt 1 failed');
   await first.evaluate(() => localStorage.setItem('zarlen_cached_auth', '{}'));

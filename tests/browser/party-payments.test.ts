@@ -153,6 +153,8 @@ test('who taps twice on a phone reaches neither what lies behind a form nor what
   const page = await openDevice(shop, { width: 360 });
   await openForm(page, 'rcpt', 'Bilal Traders');
   await page.fill('#form-amount', '600');
+  // The form still slides in.
+  await page.waitForTimeout(800);
   const save = await page.locator('#formSave').boundingBox();
   if (!save) throw new Error('The form cannot be saved');
   await page.mouse.click(save.x + save.width / 2, save.y + save.height / 2);
@@ -163,6 +165,8 @@ test('who taps twice on a phone reaches neither what lies behind a form nor what
   await page.waitForTimeout(300);
   const khata = page.locator('#p-parties.on');
   expect(await khata.count()).toBe(0);
+  // Whoever taps there now has seen that the form is gone.
+  await page.waitForTimeout(500);
   await page.mouse.click(save.x + save.width / 2, save.y + save.height / 2);
   await khata.waitFor();
   // The sheet has its Cancel there.

@@ -208,7 +208,11 @@ test.for([
     await form.getByLabel('Category').selectOption('Rent');
     // Connected throughout: without a connection, the expense would wait on this device.
     await page.context().request.post('/api/auth/login', { data: { email, password } });
+    const refusal = page.waitForResponse((answer) => answer.request().method() === 'POST' && answer.status() === 409);
     await form.getByRole('button', { name: 'Add Expense' }).click();
+    await refusal;
+    // Who has signed in again before the page has heard it is asked to retry the same expense.
+    await form.locator('[aria-busy="true"]').waitFor({ state: 'detached' });
     await form.getByRole('button', { name: 'Sign in again' }).click();
     await page.getByRole('textbox', { name: 'Password' }).fill(person.password);
     await page.keyboard.press('Enter');
