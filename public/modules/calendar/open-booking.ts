@@ -23,7 +23,7 @@ export async function openBooking(
   const dialog = page.dialog();
   const booking = readServiceRecord(await dialog.get(`/appointments/${id}`), id, true);
   const steps = stepsOf(booking, may);
-  const { close } = openRecordView(dialog, {
+  const { close, closing } = openRecordView(dialog, {
     title: ['{name}', { name: booking.reference }],
     state: statusBadge(booking.status),
     draw(body) {
@@ -45,11 +45,10 @@ export async function openBooking(
   const invoice = (job: unknown) => openJob(page, String(job), may, saved);
 
   /** What was done is invoiced next. */
-  async function saved(answer?: unknown) {
-    close();
+  const saved = closing(async (answer?: unknown) => {
     const { job_id: job } = fieldsOf(answer);
     await Promise.all([changed(answer), job && !booking.job_id && invoice(job)]);
-  }
+  });
 }
 
 interface Step {

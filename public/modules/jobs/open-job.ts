@@ -22,7 +22,7 @@ export async function openJob(page: Page, id: string, may: Permits, changed: () 
   const dialog = page.dialog();
   const job = readServiceRecord(await dialog.get(`/jobs/${id}`), id, false);
   const steps = stepsOf(job, may);
-  const { close } = openRecordView(dialog, {
+  const { close, closing } = openRecordView(dialog, {
     title: ['{name}', { name: job.job_no }],
     state: statusBadge(job.status),
     draw(body) {
@@ -42,10 +42,7 @@ export async function openJob(page: Page, id: string, may: Permits, changed: () 
       ]),
     ),
   });
-  function saved(): unknown {
-    close();
-    return changed();
-  }
+  const saved = closing(() => changed());
 }
 
 interface Step {
