@@ -51,7 +51,7 @@ import {
 } from './returnable.ts';
 
 /** Goods that come back from a customer, or go back to a supplier. */
-export interface GoodsReturn {
+export interface GoodsReturn extends Pick<Entered, 'keepsCount' | 'enteredAt'> {
   readonly id: string;
   readonly source: { readonly kind: 'sale' | 'purchase'; readonly id: string };
   readonly date: string;
@@ -61,8 +61,6 @@ export interface GoodsReturn {
   readonly paidFrom?: MoneyAccount | undefined;
   /** Nobody can buy them any more: they leave the stock again at once, as a loss. */
   readonly isSpoilt?: boolean | undefined;
-  readonly keepsCount?: Entered['keepsCount'];
-  readonly enteredAt?: Entered['enteredAt'];
 }
 
 interface Content {

@@ -60,8 +60,7 @@ const MOVED_LATE = `
   FROM json_each(?3)`;
 
 /** A part of what was moved wrongly, or isn't entered yet, which a count has put right. */
-interface PutRight extends Miscounted {
-  readonly moved: bigint;
+interface PutRight extends Miscounted, ShelfMove {
   /** What neither this count nor those before it have put right. */
   readonly left: bigint;
 }

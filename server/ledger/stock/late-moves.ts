@@ -33,13 +33,12 @@ export interface Entered {
   readonly isDated?: boolean;
 }
 
-interface Line {
-  readonly productId: string;
-  readonly qty: string | number;
-}
-
 /** What lines take out of a place, the main one if none is named. */
-export function taken(call: LedgerCall, place: string | null | undefined, lines: readonly Line[]): ShelfMove[] {
+export function taken(
+  call: LedgerCall,
+  place: string | null | undefined,
+  lines: Parameters<typeof quantityOfEach>[0],
+): ShelfMove[] {
   const placeId = place ?? mainPlace(call);
   return Array.from(quantityOfEach(lines), ([productId, moved]) => ({ placeId, productId, moved }));
 }
@@ -136,9 +135,12 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
  * Posts a change of the stock by hand. What broke or was found before a count, and is entered only now, the count had seen already;
  * and so it had what was typed wrongly of an opening stock.
  */
-export function changeStock(call: LedgerCall, change: StockAdjustment): Posted {
+export function changeStock(
+  call: LedgerCall,
+  { keepsCount, ...change }: StockAdjustment & Pick<Entered, 'keepsCount'>,
+): Posted {
   const post = () => postStockAdjustment(call, change);
-  const { id, date: day, placeId, countedAt: enteredAt, isOpening, items, keepsCount } = change;
+  const { id, date: day, placeId, countedAt: enteredAt, isOpening, items } = change;
   if (isOpening) {
     // A repeat has changed what was counted already.
     const wrong = findOwn(call, 'stock_adjustment', id) ? [] : openedWrongly(call, items, keepsCount);

@@ -5,17 +5,16 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { needOpeningRight } from '../accounts/openings.ts';
 import { postLateCosts } from './late-costs.ts';
-import { changeStock } from './late-moves.ts';
+import { changeStock, type Entered } from './late-moves.ts';
 import { repriceReceipt } from './repricing.ts';
 import { readGoods, worthOf } from './stock-moves.ts';
 import { keepOpening, needOpening, type StockOpening } from './stock-openings.ts';
 import { correctTypedCost } from './typed-costs.ts';
 
-interface Wanted {
+interface Wanted extends Pick<Entered, 'keepsCount'> {
   /** In ten-thousandths. */
   readonly qty?: bigint | undefined;
   readonly unitCostMinor?: number | undefined;
-  readonly keepsCount?: boolean | null | undefined;
 }
 
 /** Corrects a wrongly typed opening stock, on the day of that stock. False where nothing changes. */

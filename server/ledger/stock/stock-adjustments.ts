@@ -46,8 +46,6 @@ export interface StockAdjustment {
   readonly returnId?: string;
   /** Corrects a wrongly typed opening stock, on the day of that stock. Nothing was found or lost. */
   readonly isOpening?: boolean | undefined;
-  /** Whether a count had seen this already, as the person says; null where somebody enters it who can be asked. */
-  readonly keepsCount?: boolean | null | undefined;
   readonly items: readonly AdjustedItem[];
 }
 
