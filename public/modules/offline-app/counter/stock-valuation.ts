@@ -58,15 +58,14 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
 
   for (const event of OUTDATED_BY) {
     listen(platform.page, event, () => {
-      const isOffline = event === 'offline';
-      const now = isOffline ? 'offline' : 'idle';
+      const now = event === 'offline' ? 'offline' : 'idle';
       // An upload says so for each of its parts. Drawn as often, a long list would never get as far as its end.
       const isNew = state.read?.state !== now;
       Object.assign(state, { valuation: null, read: { state: now } });
       // Many hear of it at once, and whoever scrolls the page would wait for all of them.
       if (isNew) platform.timers.after(0, redraw);
       // The shell may hear only after this that there is a connection again.
-      if (!isOffline) platform.timers.after(0, panel.soon);
+      if (now === 'idle') platform.timers.after(0, panel.soon);
     });
   }
 

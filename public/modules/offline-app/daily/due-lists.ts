@@ -127,7 +127,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
     ] as const;
     writeChips($('[data-due-filter]', host), side.filter[0], FILTERS, filter);
     writeChips($('[data-due-sort]', host), side.sort[0], orders, sort);
-    showChosen($('[data-due-filter]', host)?.parentElement);
+    showChosen($('.chips', host));
 
     const parties = new Map(shell.dailyParties(side.isSupplier).map((one) => [one.party.uid, one]));
     writePeople($('[data-due-list]', host), rowsOf(side, report), {
@@ -233,7 +233,7 @@ function writeChips(
 }
 
 /** A phone shows the first ones. What follows the chosen one shows that there is more. */
-function showChosen(row: HTMLElement | null | undefined): void {
+function showChosen(row: HTMLElement | null): void {
   const frame = row?.getBoundingClientRect();
   const on = row?.querySelector('.on')?.getBoundingClientRect();
   if (!frame || !on) return;

@@ -2,7 +2,6 @@ import { anyPlace, fromServer } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
-import { readyBook } from '../../../services/book/whole-book.ts';
 import { lacksDocuments } from '../../../shared/device-book.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { owns } from '../../../shared/roles.ts';
@@ -155,13 +154,8 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
   /** Undefined as long as nobody knows. */
   function findOpen(): boolean | undefined {
     const key = businessKey(businessKeys.setupOpen, business());
-    const wasOpen = local.read(key) === '1' || undefined;
-    try {
-      // A new device of a running business has its lists only on their way.
-      if (readyBook(shell.canonicalRead()).isPartial) return wasOpen;
-    } catch {
-      return wasOpen;
-    }
+    // A new device of a running business has its lists only on their way.
+    if (shell.bookExtent() !== 'whole') return local.read(key) === '1' || undefined;
     const isOpen = steps().some((step) => !isAside(step) && !step.isDone());
     if (isOpen) local.write(key, '1');
     else local.remove(key);
@@ -193,7 +187,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
       const visit = [business(), shell.callIfThere('routeRevision')].join(' ');
       const isLate = found?.visit === visit;
       if (!isLate || found?.isOpen === undefined) found = { visit, isOpen: findOpen(), isLate };
-      if (!found?.isOpen) return undefined;
+      if (!found.isOpen) return undefined;
       return found.isLate ? 'last' : 'usual';
     },
   };
