@@ -21,7 +21,6 @@ async function openPage(shop: Shop, path: RegExp) {
   return { page, sent };
 }
 
-/** The server takes the next write to this path, and nobody hears of it. */
 /** However often it was sent, it was one request. */
 const expectOne = (sent: readonly object[]) =>
   expect(new Set(sent.map((request) => JSON.stringify(request))).size).toBe(1);

@@ -17,7 +17,6 @@ async function openCustomer(
   return { page, party_id, press: (name) => page.getByRole('button', { name, exact: true }).click() };
 }
 
-/** The server takes the next write, and nobody hears of it. */
 test('a quotation that is written and accepted over a bad line is one quotation', async ({ shop }) => {
   const { page, party_id, press } = await openCustomer(shop);
   await press('New quotation');

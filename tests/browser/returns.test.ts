@@ -41,7 +41,6 @@ async function enterReturn(page: Page, number: string) {
   return form;
 }
 
-/** The server acts, and its answer is lost. */
 const stock = async ({ owner }: Shop, product: string) => (await owner.get(`/products/${product}`)).stock_qty_exact;
 
 test('a return whose answer was lost is sent again as it was, and can be reversed once', async ({ shop }) => {

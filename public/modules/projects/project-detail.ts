@@ -35,14 +35,6 @@ import {
 export async function projectDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const project = readProject(await dialog.get(`/projects/${encodeURIComponent(id)}`));
-  const change: ProjectChange = {
-    page,
-    project,
-    saved() {
-      close();
-      return Promise.all([changed(), projectDetail(page, id, may, changed)]);
-    },
-  };
   // None of it can wait for the connection.
   const isOpen = project.status === 'active' && !isOffline();
   const manages = isOpen && may('project.manage');
@@ -70,7 +62,7 @@ export async function projectDetail(page: Page, id: string, may: Permits, change
     return entry && reviewTime(change, entry, status);
   };
 
-  const { close } = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: ['{name}', { name: project.title }],
     state: stateBadge(project.status),
     draw: (body) => drawProject(body, project, { manages, buttons }),
@@ -84,6 +76,8 @@ export async function projectDetail(page: Page, id: string, may: Permits, change
       reject: review('rejected'),
     },
   });
+  const saved = closing(() => Promise.all([changed(), projectDetail(page, id, may, changed)]));
+  const change: ProjectChange = { page, project, saved };
 }
 
 const isThere = ({ status }: Task) => status !== 'cancelled';

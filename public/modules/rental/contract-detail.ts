@@ -24,21 +24,13 @@ import {
 export async function contractDetail(page: Page, id: string, may: Permits, changed: () => unknown): Promise<void> {
   const dialog = page.dialog();
   const agreement = readAgreement(await dialog.get(`/contracts/${encodeURIComponent(id)}`));
-  const change: AgreementChange = {
-    page,
-    agreement,
-    saved() {
-      close();
-      return Promise.all([changed(), contractDetail(page, id, may, changed)]);
-    },
-  };
   // None of it can wait for the connection.
   const mayChange = may('contract.manage') && !isOffline();
   const steps = mayChange ? stepsOf(agreement) : [];
   const deposit = mayChange && may('account.manage') ? depositStep(agreement) : undefined;
   const { charges, deposit: held } = agreement;
 
-  const { close } = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: ['{name}', { name: agreement.title }],
     state: stateBadge(agreement.status),
     draw(body) {
@@ -62,6 +54,8 @@ export async function contractDetail(page: Page, id: string, may: Permits, chang
       correct: (movementId) => withRecord(held.movements, movementId, (movement) => correctDeposit(change, movement)),
     },
   });
+  const saved = closing(() => Promise.all([changed(), contractDetail(page, id, may, changed)]));
+  const change: AgreementChange = { page, agreement, saved };
 }
 
 const EXTRA =

@@ -52,14 +52,6 @@ export async function openOrder(
   const dialog = page.dialog();
   const order = readOrder(await dialog.get(`/orders/${encodeURIComponent(id)}`));
   const { status } = order;
-  const change: OrderChange = {
-    page,
-    order,
-    saved(answer) {
-      close();
-      return Promise.all([changed(), openOrder(page, String(fieldsOf(answer).id ?? id), may, changed)]);
-    },
-  };
 
   const offers: [name: string, label: Phrase, open: (change: OrderChange) => unknown][] = [];
   const mayMove = may('order.create');
@@ -74,11 +66,7 @@ export async function openOrder(
 
   // The moment at which the guests leave.
   for (const round of status === 'settled' && may('pos.use') ? order.rounds : []) {
-    const paid = () => {
-      close();
-      return changed();
-    };
-    const pay = () => openPayment(page, round.id, may, paid);
+    const pay = () => openPayment(page, round.id, may, closing(changed));
     offers.push([`pay:${round.id}`, ['Take payment: {title}', { title: round.title }], pay]);
   }
 
@@ -97,7 +85,7 @@ export async function openOrder(
 
   const isServed = isOpen && order.table_id && mayMove && keepMore;
   const offered = isOffline() ? offers.filter(([name]) => isServed && name === 'more') : offers;
-  const { close } = openRecordView(dialog, {
+  const { close, closing } = openRecordView(dialog, {
     title: ['{name}', { name: order.title }],
     state: stateBadge(status, posted),
     draw: (body) => drawOrder(body, order),
@@ -116,6 +104,10 @@ export async function openOrder(
       },
     },
   });
+  const saved = closing((answer?: unknown) =>
+    Promise.all([changed(), openOrder(page, String(fieldsOf(answer).id ?? id), may, changed)]),
+  );
+  const change: OrderChange = { page, order, saved };
 }
 
 type Term = Order['terms'][number] & { readonly id: string; readonly price: string };

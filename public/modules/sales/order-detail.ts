@@ -37,16 +37,11 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
   const obstacle = whyNotInvoiced(order.currency);
   const end = order.delivered === '0' ? CANCELLING : CLOSING;
   const mayEnd = end === CANCELLING || mayAdjustStock();
-  /** The order is shown again once it has changed. */
-  const showAgain = async () => {
-    await changed();
-    await openCustomerPODetail(page, id, changed);
-  };
   /** Somebody else may have delivered or invoiced some of it meanwhile. */
   const handOver = (open: (...given: Parameters<typeof openPartialInvoiceModal>) => unknown) => async () =>
-    open(page, await fetchOrder(dialog, '/customer-pos', id), closing(showAgain));
+    open(page, await fetchOrder(dialog, '/customer-pos', id), showAgain);
 
-  const { close, closing } = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: ['Customer PO {number}', { number: order.order_no }],
     state: orderBadge(order),
     draw(body) {
@@ -92,7 +87,6 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
         if (!isSure) return;
         const path = `/customer-pos/${encodeURIComponent(id)}/status`;
         await dialog.put(path, { status: end.status, expected_revision: given.revision });
-        close();
         await showAgain();
       },
       async billed(sale) {
@@ -104,7 +98,6 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
         });
         if (!isSure) return;
         await dialog.post(`/customer-pos/${encodeURIComponent(id)}/billed`, { sale_id: sale });
-        close();
         await showAgain();
       },
       deliver: handOver(openPartialDeliveryModal),
@@ -112,6 +105,11 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
       'view-challan': (challan) => openDeliveryChallanDetail(page, challan),
       'view-invoice': (invoice) => openInvoice(page, invoice, { changed }),
     },
+  });
+  /** The order is shown again once it has changed. */
+  const showAgain = closing(async () => {
+    await changed();
+    await openCustomerPODetail(page, id, changed);
   });
 }
 

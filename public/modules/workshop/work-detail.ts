@@ -38,14 +38,6 @@ export async function workDetail(page: Page, id: string, may: Permits, changed: 
   const dialog = page.dialog();
   const order = readWorkOrder(await dialog.get(`/job-cards/${encodeURIComponent(id)}`));
   const { status, billing } = order;
-  const change: OrderChange = {
-    page,
-    order,
-    saved() {
-      close();
-      return Promise.all([changed(), workDetail(page, id, may, changed)]);
-    },
-  };
   const mayWork = may('jobcard.create');
   // Without a connection, a new order can be entered and waits, but none can be changed.
   const steps = mayWork && !isOffline() ? WORK_ORDER_STEPS[status] : [];
@@ -67,6 +59,8 @@ export async function workDetail(page: Page, id: string, may: Permits, changed: 
       replace: () => workEditor(page, may, closing(changed), { replaced: order, kept: close }),
     },
   });
+  const saved = closing(() => Promise.all([changed(), workDetail(page, id, may, changed)]));
+  const change: OrderChange = { page, order, saved };
 }
 
 function drawOrder(body: HTMLElement, { asset, currency, billing, terms, ...order }: WorkOrder): void {
