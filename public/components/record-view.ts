@@ -17,7 +17,7 @@ export interface RecordView {
   readonly actions?: Actions<string>;
 }
 
-export interface ShownRecord extends Modal {
+interface ShownRecord extends Modal {
   /**
    * What follows a step that has opened over the record, such as its delivery. Whoever thinks better of the step is back at the
    * record. Once something is saved, the record no longer shows how things stand: it closes first.

@@ -68,7 +68,7 @@ export function personsActs(): () => boolean {
 let lastAsked = 0;
 
 /** Something that somebody has asked for, such as a dialog that reads before it is shown. */
-export interface PersonsWish {
+interface PersonsWish {
   /** They have asked for something else since. Shown now, this would lie over that. */
   isOutdated(): boolean;
   /** They type meanwhile. Shown now, this would take the rest of the word. */

@@ -30,7 +30,6 @@ export interface PdfDelivery {
   platform: DocumentPlatform;
   /** The tenant session's generation when the caller began; that of now when absent. */
   generation?: number | undefined;
-  currentGeneration?: () => number | undefined;
   /** The caller's own test. */
   isCurrent?: () => boolean;
   action?: 'share' | 'download';
@@ -78,17 +77,13 @@ export function shareOrDownload(platform: DocumentPlatform): 'share' | 'download
   return platform.shareFiles && platform.canShare?.({ files: [file] }) ? 'share' : 'download';
 }
 
+export const currentGeneration = (): number => globalThis.ZarlenTenantSession?.generation() ?? 0;
+
 /** Hands a finished PDF to the person, unless its business or its document has changed on the way. */
 export async function deliverPdf(
   bytes: Uint8Array<ArrayBuffer>,
   name: string,
-  {
-    platform,
-    currentGeneration = () => globalThis.ZarlenTenantSession?.generation() ?? 0,
-    generation = currentGeneration(),
-    isCurrent = () => true,
-    action = 'share',
-  }: PdfDelivery,
+  { platform, generation = currentGeneration(), isCurrent = () => true, action = 'share' }: PdfDelivery,
 ): Promise<DeliveryResult> {
   const verify = () => {
     if (currentGeneration() !== generation) throw new Error('Business changed during export');

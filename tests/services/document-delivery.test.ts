@@ -23,7 +23,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals());
 
 const deliver = (platform: DocumentPlatform, name = 'INV 7 (#1).pdf', more = {}) =>
-  deliverPdf(pdf, name, { platform, generation: 1, currentGeneration: () => generation, ...more });
+  deliverPdf(pdf, name, { platform, generation: 1, ...more });
 
 test('a lease ends for good with its business, its session or its book, not with the screen', () => {
   const { page } = fakePlatform();

@@ -5,7 +5,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { isFilledList, isIdentityText } from '../answers/answer-reading.ts';
-import { deliverPdf, documentPlatform } from '../document-delivery.ts';
+import { currentGeneration, deliverPdf, documentPlatform } from '../document-delivery.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
@@ -211,7 +211,6 @@ export async function exportSavedSalePdf(
   assertCurrent: () => void = () => {},
 ): Promise<DeliveryResult> {
   const { kind, paper } = typeof choice === 'string' ? { kind: choice, paper: undefined } : choice;
-  const currentGeneration = () => globalThis.ZarlenTenantSession?.generation() ?? 0;
   const generation = currentGeneration();
   assertCurrent();
   const platform = documentPlatform(page);

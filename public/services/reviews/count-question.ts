@@ -9,16 +9,14 @@ const COUNT_QUESTION = 'What had the stock count found?';
 
 const countAnswer = (keeps: unknown): string => (keeps ? 'This mistake' : 'Something else, such as a breakage');
 
+const HAPPENED = 'When did this happen?';
 /** Asked of what is typed only now. */
-const WHEN: Readonly<Record<string, string>> = {
-  came: 'When did these goods come?',
-  happened: 'When did this happen?',
-};
+const WHEN: Readonly<Record<string, string>> = { came: 'When did these goods come?', happened: HAPPENED };
 const whenAnswer = (keeps: unknown): string => (keeps ? 'Before the stock was counted' : 'After the stock was counted');
 
 /** The question that somebody was asked, and the answer that a request has under `keeps_count`. */
 export const countSaid = (keeps: boolean, isTakenBack: boolean): string[] =>
-  isTakenBack ? [COUNT_QUESTION, countAnswer(keeps)] : [String(WHEN.happened), whenAnswer(keeps)];
+  isTakenBack ? [COUNT_QUESTION, countAnswer(keeps)] : [HAPPENED, whenAnswer(keeps)];
 
 const FIELD = 'keeps_count';
 const MOST_NAMED = 5;

@@ -6,6 +6,8 @@ interface DashboardNote {
   id: string;
   /** The page that has it, where it isn't the dashboard. */
   page?: string;
+  /** It goes by itself while people work, and never has a place of its own on the page. */
+  passes?: boolean;
   text: string;
   action?: { label: string; run(): void };
   onDismiss?(): void;
@@ -14,7 +16,7 @@ interface DashboardNote {
 /** Puts a note below the heading of the dashboard, where it stays until the person or its owner takes it away. */
 export function showOnDashboard(
   { $, platform }: Pick<ShellGround, '$' | 'platform'>,
-  { id, page: name = 'dashboard', text, action, onDismiss }: DashboardNote,
+  { id, page: name = 'dashboard', passes = false, text, action, onDismiss }: DashboardNote,
 ): void {
   const page = $(`#p-${name}`);
   if (!page || $(`#${id}`)) return;
@@ -39,10 +41,9 @@ export function showOnDashboard(
   }
   note.append(close);
   // Whoever has the page before them may be about to tap what it would push away: until they leave, it lies over the heading.
-  if (page.matches('.on') && !page.closest('.locked, .entering')) {
-    note.dataset.late = '';
-    listen(platform.page, 'zarlen:route-change', () => note.removeAttribute('data-late'), { once: true });
-  }
+  const isSeen = page.matches('.on') && !page.closest('.locked, .entering');
+  if (passes || isSeen) note.dataset.late = '';
+  if (!passes) listen(platform.page, 'zarlen:route-change', () => note.removeAttribute('data-late'), { once: true });
   const before = [...page.querySelectorAll(':scope > :is(.phead, .storage-advice)')].at(-1);
   if (before) before.after(note);
   else page.prepend(note);

@@ -24,6 +24,7 @@ export function showIncomplete(
     showOnDashboard(shell, {
       id: idOn(page),
       page,
+      passes: true,
       text: retry
         ? 'The download of your books was interrupted. Items, stock and figures are not complete.'
         : 'Your books are still downloading. Until then items, stock and figures are not complete.',
