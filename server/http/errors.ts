@@ -4,7 +4,7 @@ import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
 import type { Phrase } from '../../public/shared/fill-message.ts';
 import { plainly } from '../../public/shared/reason-of.ts';
 import { NO_TAX_RULE } from '../../public/shared/unchecked-rate.ts';
-import { BEING_WRITTEN, isPutOff, Refusal, TOO_LARGE } from './refusal.ts';
+import { BEING_WRITTEN, faultyBook, isPutOff, Refusal, TOO_LARGE } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
 export function answerError(error: unknown, request: FastifyRequest, answer: FastifyReply): void {
@@ -30,10 +30,7 @@ const MEMORY_FULL = new Refusal(
   'This needs more memory than the server has at this moment. Ask for less at once, or try again in a minute.',
 );
 
-const DAMAGED = new Refusal(503, 'BOOK_DAMAGED', [
-  'The book of this business {state} on the server. Put its files back from a copy.',
-  { state: ['is damaged'] },
-]);
+const DAMAGED = faultyBook('BOOK_DAMAGED', 'is damaged');
 
 /** Whether SQLite came upon something in a file that can't be right. */
 export const isDamage = (error: unknown): boolean =>

@@ -26,6 +26,13 @@ export function refuseForNow(sentence: string, done: number): never {
 
 export const TOO_LARGE = new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
 
+/** What keeps the book of a business from being opened, as one of the states in `texts/words.txt`. */
+export const faultyBook = (code: string, state: string): Refusal =>
+  new Refusal(503, code, [
+    'The book of this business {state} on the server. Put its files back from a copy.',
+    { state: [state] },
+  ]);
+
 /** While another thread or server writes to the book. */
 export const BEING_WRITTEN = new Refusal(503, NOT_YET, 'This is being saved. Wait a moment.');
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
-import { refuse, refuseForNow } from '../http/refusal.ts';
+import { faultyBook, refuseForNow } from '../http/refusal.ts';
 import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/backup.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { openSqlite } from '../sqlite.ts';
@@ -149,7 +149,7 @@ export function createBusinesses(
       const restored = works.doneOf(`restore ${tenantId}`);
       if (restored !== undefined) refuseForNow(BEING_RESTORED, restored);
       const known = openedBook(tenantId);
-      if (!known && !existsSync(fileOf(tenantId))) refuseBook('is missing');
+      if (!known && !existsSync(fileOf(tenantId))) throw faultyBook('BOOK_MISSING', 'is missing');
       if (known) known.usedAt = now();
       const book = known?.book ?? openBook(tenantId);
       const tenant = { id: tenantId, book, ...readProfile(book) };
@@ -226,16 +226,11 @@ const PROFILE_COLUMNS: Readonly<Record<keyof BusinessProfile, string>> = {
 
 const inodeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.ino;
 
-function refuseBook(state: string): never {
-  const sentence = 'The book of this business {state} on the server. Put its files back from a copy.';
-  refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
-}
-
 const BEING_RESTORED = 'The backup is being brought back: {percent}% is done. Wait until the books are there again.';
 
 function readProfile(book: SqliteLike): BusinessProfile {
   const row = book.get('SELECT * FROM server_business');
-  if (!row) refuseBook('is empty');
+  if (!row) throw faultyBook('BOOK_MISSING', 'is empty');
   const text = (value: SqlValue | undefined) => (value == null ? null : String(value));
   return {
     name: text(row.name) ?? '',

@@ -30,7 +30,7 @@ interface RenewalTerms {
 
 /** Books with more bytes than these are renewed in a thread: with a smaller one nobody has to wait. */
 const LARGE = 16 * 1024 * 1024;
-/** How many threads renew books at once, those of all servers together. After an update all shops come, and each thread takes as much memory as a server. */
+/** How many threads of all servers renew books at once. After an update all shops come, and each takes as much memory as a server. */
 const MOST_RENEWED = 3;
 /** When a renewal that failed is tried again: what was in its way may be gone by then. */
 const REST_MS = 60_000;
