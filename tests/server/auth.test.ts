@@ -20,8 +20,9 @@ test('a new owner is signed in, and stays so over a restart', async ({ server })
     timezone: 'Asia/Karachi',
     modules: expect.arrayContaining(['core']),
   });
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${identity.tenant_id}.sqlite`));
+    const book = openSqlite(path);
     // As an earlier release left it.
     book.run("UPDATE server_business SET timezone = 'UTC'");
     book.run("DELETE FROM server_migrations WHERE id = '2027-01-01 zone of the country'");

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
 import { openFullShop } from './full-shop.ts';
@@ -125,9 +124,9 @@ test('what the chart calls cash and bank is money in every list, also if it was 
   ];
   expect(await sources()).toEqual(money);
 
-  const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    const book = openSqlite(path);
     book.run("UPDATE accounts SET parent_id = NULL WHERE code LIKE '109_'");
     // Somebody may have put both heads under another one.
     book.run(

@@ -1,16 +1,4 @@
-import {
-  access,
-  copyFile,
-  mkdir,
-  mkdtemp,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  rmdir,
-  stat,
-  writeFile,
-} from 'node:fs/promises';
+import { access, copyFile, mkdir, mkdtemp, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect } from 'vitest';
@@ -35,24 +23,23 @@ test('books whose people are gone are not taken for a new server', async ({ serv
 
 test('a book that is lost or damaged is named as that, and the other shops go on', async ({ server }) => {
   const login = ({ email, password }: Client) => server.visitor().post('/auth/login', { email, password });
-  const folder = join(server.dataDir, 'businesses');
   const owner = await server.signUp();
-  const [file = ''] = (await readdir(folder)).filter((name) => name.endsWith('.sqlite'));
+  const path = await server.bookOf(owner);
   const neighbour = await server.signUp({ shop_name: 'Own shop' });
   await owner.post('/test/staff', { email: neighbour.email, role: 'cashier' });
   const own = await neighbour.get('/auth/me');
   const lost = await owner.get('/auth/me');
   await neighbour.post('/auth/switch-shop', lost);
 
-  await server.restart(() => writeFile(join(folder, file), 'no book at all, but something quite different'));
+  await server.restart(() => writeFile(path, 'no book at all, but something quite different'));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_DAMAGED' });
   // SQLite can't open this one at all, like a file of another owner.
   await server.restart(async () => {
-    await rm(join(folder, file));
-    await mkdir(join(folder, file));
+    await rm(path);
+    await mkdir(path);
   });
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'STORAGE_FAILED' });
-  await server.restart(() => rmdir(join(folder, file)));
+  await server.restart(() => rmdir(path));
   await expect(login(owner)).rejects.toMatchObject({ status: 503, code: 'BOOK_MISSING' });
   server.pass({ minutes: 1 });
   expect(await login(neighbour)).toMatchObject({ user: { shop_name: 'Own shop' } });
@@ -68,8 +55,7 @@ test('a damaged book ends no server after the next start either, until a sound o
   server,
 }) => {
   const owner = await server.signUp();
-  const { tenant_id: id } = await owner.get('/auth/me');
-  const path = join(server.dataDir, 'businesses', `${id}.sqlite`);
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
     await copyFile(path, `${path}.copy`);
     const book = openSqlite(path);
@@ -88,8 +74,7 @@ test('a book over which another was copied while it was open is named as damaged
   server,
 }) => {
   const owner = await server.signUp();
-  const { tenant_id: id } = await owner.get('/auth/me');
-  const path = join(server.dataDir, 'businesses', `${id}.sqlite`);
+  const path = await server.bookOf(owner);
   await server.restart(() => copyFile(path, `${path}.copy`));
   await owner.post('/customers', { name: 'Ali' });
   const bytes = await readFile(path);
@@ -103,9 +88,9 @@ test('a book over which another was copied while it was open is named as damaged
 
 test('an earlier release that is started again writes nothing into the books of a later one', async ({ server }) => {
   const owner = await server.signUp();
-  const { tenant_id: id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   const change = (sql: string) => async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${id}.sqlite`));
+    const book = openSqlite(path);
     book.exec(sql);
     book.close();
   };

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { readTaxCashFlow } from '../../public/services/tax-cash-contract.ts';
 import { openSqlite } from '../../server/sqlite.ts';
@@ -43,8 +42,9 @@ test('the cash flow of a month is told once every journal says what its cash was
   const components = [{ band: 'Operating', weightMinor: -1 }];
   const context = JSON.stringify({ cash_flow_sources: { sources: [{ allocationMinor: 7000, components }] } });
   const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    const book = openSqlite(path);
     book.run('REPLACE INTO journal_aging_context (entry_id, tenant_id, context) VALUES (?, ?, ?)', [
       doubtful.id,
       tenant_id,

@@ -1,5 +1,5 @@
 import { copyFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { LocalDatabase } from '../../packages/database/local-database.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
@@ -32,9 +32,8 @@ beforeEach(async () => {
   server = await startTestServer({ copies: { after: 20 }, families: [erasing] });
   onTestFinished(() => server.close());
   owner = await server.signUp();
-  const { tenant_id } = await owner.get('/auth/me');
-  book = join(server.dataDir, 'businesses', `${tenant_id}.sqlite`);
-  copy = join(server.dataDir, 'businesses', `${tenant_id}.devices`);
+  book = await server.bookOf(owner);
+  copy = book.replace(/sqlite$/, 'devices');
 });
 
 const ask = (epoch = 0) => owner.send('GET', `/sync/copy?data_epoch=${epoch}`);

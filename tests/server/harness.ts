@@ -29,6 +29,8 @@ export const test = base.extend('server', async ({ onTestFinished }) => {
 export interface TestServer {
   readonly url: string;
   readonly dataDir: string;
+  /** The file of the business in which this person works. */
+  bookOf(person: Client): Promise<string>;
   /** A new business; the client is signed in as its owner. */
   signUp(details?: Record<string, unknown>): Promise<Client>;
   /** Somebody new who works in this business with that role, and is signed in there. A second shop is their own. */
@@ -120,6 +122,7 @@ export async function startTestServer({
   const server: TestServer = {
     dataDir,
     url: running.url,
+    bookOf: async (person) => join(dataDir, 'businesses', `${(await person.get('/auth/me')).tenant_id}.sqlite`),
     async signUp(details = {}) {
       people += 1;
       const account = { email: `owner${people}@shop.example`, password: 'a long password for the test' };

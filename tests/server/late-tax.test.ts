@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { monthDays } from '../../packages/shared/calendar-day.ts';
 import { openSqlite } from '../../server/sqlite.ts';
@@ -140,9 +139,9 @@ test('what is entered between preparing and filing counts where the person says 
     // What was printed is what is filed, whenever somebody records it.
     if (!isPrintedBefore) await record(0, 'prepared', prepared);
     if (isOfEarlierRelease) {
-      const { tenant_id } = await owner.get('/auth/me');
+      const path = await server.bookOf(owner);
       await server.restart(async () => {
-        const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+        const book = openSqlite(path);
         book.run('DELETE FROM server_document_details WHERE id = ?', [prepared.working_digest]);
         // The clock of the tests stands still.
         book.exec('UPDATE server_compliance_versions SET created_at = (SELECT MAX(created_at) FROM journal_entries)');
@@ -194,9 +193,9 @@ test('a book of an earlier release keeps what was filed once more in that return
   const second = await sell('200');
   await file(owner, '2026-03');
   await sell('300');
-  const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    const book = openSqlite(path);
     // The clock of the tests stands still.
     for (const [at, { id }] of [first, second].entries()) {
       book.run(

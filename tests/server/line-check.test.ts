@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, test } from './harness.ts';
@@ -41,8 +40,7 @@ test('the ledger check finds the sale whose total was changed behind its lines, 
   const sound = { status: 'consistent', sales_diverged: 0, purchases_diverged: 0 };
   expect(await owner.post('/ledger/rebuild', {})).toEqual(sound);
 
-  const { tenant_id } = await owner.get('/auth/me');
-  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const book = openSqlite(await server.bookOf(owner));
   book.run('UPDATE sale_items SET line_total_minor = line_total_minor - 1 WHERE id = (SELECT MIN(id) FROM sale_items)');
   expect(await owner.post('/ledger/rebuild', {})).toEqual({ ...sound, status: 'diverged', sales_diverged: 1 });
 });

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { readEntry } from '../../public/shared/instructions/read-entry.ts';
 import { readInstruction } from '../../public/shared/instructions/read-instruction.ts';
@@ -11,7 +10,7 @@ import { type Client, test } from './harness.ts';
 
 test('half an emoji can be searched, also where an earlier release kept it', async ({ server }) => {
   const owner = await server.signUp();
-  const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   const half = 'Tea \ud83d';
   await owner.post('/modules/enable', { modules: ['workshop'] });
   const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
@@ -27,7 +26,7 @@ test('half an emoji can be searched, also where an earlier release kept it', asy
   await find(owner);
 
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    const book = openSqlite(path);
     book.exec(`UPDATE server_document_details SET details = replace(details, '\\ufffd', '\\ud83d');
       UPDATE server_documents SET content = replace(content, '\\ufffd', '\\ud83d');
       DELETE FROM server_migrations WHERE id = '2026-12-29 whole signs in documents'`);
@@ -43,7 +42,6 @@ test('a leave without an end is refused, and one that an earlier release took ho
   server,
 }) => {
   const owner = await server.signUp();
-  const { tenant_id } = await owner.get('/auth/me');
   await owner.post('/modules/enable', { modules: ['payroll'] });
   const { id: employee_id } = await owner.post('/employees', {
     employee_no: 'E1',
@@ -60,7 +58,7 @@ test('a leave without an end is refused, and one that an earlier release took ho
 
   const { id } = await owner.post('/leave', { ...off, end_date: '2026-02-28' });
   await owner.post(`/leave/${id}/approve`, {});
-  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const book = openSqlite(await server.bookOf(owner));
   book.run("UPDATE leave_requests SET end_date = '9999-12-31', days_scaled = 300000000");
   book.close();
   const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
@@ -110,13 +108,12 @@ test('books that were restored with a circle of accounts, or entries due since t
   server,
 }) => {
   const owner = await server.signUp();
-  const { tenant_id } = await owner.get('/auth/me');
   const account = (code: string) => owner.post('/accounts', { code, name: `Costs ${code}`, type: 'Expense' });
   const [one, other, free] = [await account('6701'), await account('6702'), await account('6703')];
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const terms = { title: 'Rent', frequency: 'Weekly', amount: '1', next_run_date: '2026-03-10' };
   await owner.post('/recurring', { ...terms, debit_account_id: one.id, credit_account_id: other.id });
-  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const book = openSqlite(await server.bookOf(owner));
   book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [one.id, other.id]);
   book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [other.id, one.id]);
   book.run("UPDATE server_recurring SET next_run_date = '0001-01-05'");
@@ -131,12 +128,11 @@ test('entries typed into 1,900 different years, or the year 0, keep nobody waiti
   server,
 }) => {
   const owner = await server.signUp();
-  const { tenant_id } = await owner.get('/auth/me');
   const spend = (expense_date: string) =>
     owner.post('/expenses', { amount: '5', payment_method: 'cash', description: 'Tea', expense_date });
   await spend('0000-05-05');
   await spend('2026-03-01');
-  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const book = openSqlite(await server.bookOf(owner));
   const columns = book.all("SELECT name FROM pragma_table_info('journal_entries')").map(({ name }) => String(name));
   const own: Record<string, string> = { id: "'y' || year", entry_date: "printf('%04d-05-05', year)" };
   const values = columns.map((name) => own[name] ?? `e.${name}`);

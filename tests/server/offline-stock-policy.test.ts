@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { afterEach, expect, vi } from 'vitest';
 import { LocalDatabase } from '../../packages/database/local-database.ts';
 import { assertOfflineStockEligibility } from '../../public/services/offline/offline-stock-policy.ts';
@@ -40,7 +39,7 @@ test('a device learns from the server what it may sell without it', async ({ ser
   expect(await refresh()).toBe(2);
   expect(check()).toMatchObject({ enabled: true });
 
-  const books = openSqlite(join(server.dataDir, 'businesses', `${tenantId}.sqlite`));
+  const books = openSqlite(await server.bookOf(owner));
   books.run('INSERT INTO server_regulated_products VALUES (?)', [rice.id]);
   for (const { run } of [books, book.db]) run('UPDATE products SET base_version = 9 WHERE id = ?', [rice.id]);
   books.close();

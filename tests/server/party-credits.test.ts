@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, test } from './harness.ts';
@@ -566,9 +565,9 @@ test('a credit note that an earlier release paid out buys nothing either, and ca
   await owner.post(`/customers/${buyer}/refund`, { amount: '300', reason: 'Wants the money' });
   // Then only the note stands for what went out.
   await owner.post(`/payments/${paid.id}/reverse`, { reason: 'Never came' });
-  const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    const book = openSqlite(path);
     book.run("UPDATE server_documents SET content = json_remove(content, '$.uses_credits') WHERE kind = 'refund'");
     book.close();
   });

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { Window } from 'happy-dom';
 import Database from 'libsql';
 import { expect, vi } from 'vitest';
@@ -372,8 +371,7 @@ test('every address answers in a business that has used everything, and the page
     if (READERS[path]) expect([read].flat().filter(Boolean), path).not.toEqual([]);
   }
 
-  const { tenant_id } = await owner.get('/auth/me');
-  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const book = openSqlite(await server.bookOf(owner));
   const statements = new Set(prepare.mock.calls.map(([sql]) => sql));
   expect([...statements].flatMap((sql) => readsWhole(book, sql))).toEqual([]);
   book.close();

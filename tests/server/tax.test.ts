@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { readWithholdingReviews } from '../../public/services/answers/tax-settings-contract.ts';
 import { savedTaxLabel } from '../../public/services/tax-review-policy.ts';
@@ -96,9 +95,9 @@ test('who isn’t sure of the registration sells at once without tax, offline to
   expect(savedTaxLabel((await owner.get(`/sales/${id}`)).tax_snapshot)).toBe('No tax charged');
 
   // Books of earlier releases had no rate then, and sold nothing.
-  const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    const book = openSqlite(path);
     book.exec(`DELETE FROM tax_rates; DELETE FROM tax_codes; UPDATE server_tax_locations SET effective_from = '2025-01-01';
       DELETE FROM server_migrations WHERE id LIKE '%untaxed until confirmed' OR id LIKE '%never registered'`);
     book.close();
@@ -109,10 +108,10 @@ test('who isn’t sure of the registration sells at once without tax, offline to
 
 test('who registered from the first day on keeps the rates of 0 that were reviewed since', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
-  const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   const inOldBook = (sql: string) =>
     server.restart(async () => {
-      const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+      const book = openSqlite(path);
       book.exec(sql);
       book.close();
     });

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { databaseDetails } from '../../../public/modules/settings/database.ts';
 import { openSqlite } from '../../../server/sqlite.ts';
@@ -107,8 +106,7 @@ test('another time zone moves the business day, and the trail says who did it', 
   await expect(owner.put('/settings/timezone', { timezone: 'Asia/Lahor' })).rejects.toMatchObject({ status: 422 });
   await owner.put('/settings', { phone: '0300 1234567' });
 
-  const { tenant_id } = await owner.get('/auth/me');
-  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const book = openSqlite(await server.bookOf(owner));
   const trail = book.all(
     "SELECT user_email, before_state, after_state FROM server_audit WHERE entity_type = 'setting' ORDER BY seq",
   );

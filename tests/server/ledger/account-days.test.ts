@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { LocalDatabase } from '../../../packages/database/local-database.ts';
 import { openingsTakenBack } from '../../../packages/database/migrations/account-days.ts';
@@ -66,7 +65,7 @@ test('what a book keeps of each account, day and product is the sum of its lines
   onTestFinished(() => server.close());
   const owner = await server.signUp();
   const { tenant_id: tenantId } = await owner.get('/auth/me');
-  const record = openSqlite(join(server.dataDir, 'businesses', `${tenantId}.sqlite`));
+  const record = openSqlite(await server.bookOf(owner));
   onTestFinished(() => record.close());
 
   const shop = await openFullShop(owner);

@@ -252,9 +252,9 @@ test('a device that an earlier release told of changes goes on from its place, a
   const told = (await till.pull()).map((change) => ({ ...change, op_id: randomUUID() }));
   const authored = await owner.get('/reports/director-controls?days=7&threshold=1');
 
-  const { tenant_id } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   await server.restart(async () => {
-    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    const book = openSqlite(path);
     book.exec(`
       DELETE FROM server_migrations WHERE id = '2026-12-30 years in half the room';
       CREATE TABLE server_entry_authors AS SELECT entry_id, strftime('%FT%R:%fZ', posted_ms / 1000.0, 'unixepoch') AS posted_at,

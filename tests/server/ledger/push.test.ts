@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import { expect } from 'vitest';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { limitRefused } from '../../../server/ledger/sync/conflicts.ts';
@@ -442,8 +441,7 @@ test('of what was too much to keep, people read why it was refused, and who has 
   const { till, sale, rice } = await openShop(owner);
   const refused = till.operation('sale', sale('50'));
   await till.push([refused]);
-  const { tenant_id } = await owner.get('/auth/me');
-  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const book = openSqlite(await server.bookOf(owner));
   limitRefused({ book }, { size: 1 });
   book.close();
   const [{ id, server_message }] = (await owner.get('/sync/conflicts')).conflicts;

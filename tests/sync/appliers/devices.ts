@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { LocalDatabase } from '../../../packages/database/local-database.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
@@ -33,6 +32,7 @@ export async function openBusiness(currency = 'PKR') {
   onTestFinished(() => server.close());
   const owner = await server.signUp({ currency });
   const { tenant_id: tenantId } = await owner.get('/auth/me');
+  const path = await server.bookOf(owner);
   await owner.post('/test/sell-uncounted');
   return {
     owner,
@@ -40,7 +40,7 @@ export async function openBusiness(currency = 'PKR') {
       openDevice(owner, { tenantId, userId: 'owner', deviceId, functionalCurrency: currency }),
     /** Reads in the book of record itself. */
     read<T>(look: (book: SqliteLike) => T): T {
-      const book = openSqlite(join(server.dataDir, 'businesses', `${tenantId}.sqlite`));
+      const book = openSqlite(path);
       try {
         return look(book);
       } finally {
