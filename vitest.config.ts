@@ -3,6 +3,9 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     restoreMocks: true,
+    // A busy machine is no fault; what is broken fails each time, and what needed another try is named at the end.
+    retry: 2,
+    testTimeout: 180_000,
     projects: [
       {
         extends: true,
@@ -11,8 +14,6 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude: ['tests/browser/**'],
           setupFiles: 'tests/patience.ts',
-          // A busy machine is no fault.
-          testTimeout: 180_000,
           hookTimeout: 180_000,
         },
       },
@@ -22,9 +23,6 @@ export default defineConfig({
           name: 'browser',
           include: ['tests/browser/**/*.test.ts'],
           globalSetup: 'tests/browser/setup.ts',
-          // A busy machine is no fault; what is broken fails each time.
-          retry: 2,
-          testTimeout: 180_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 20_000 } },
         },

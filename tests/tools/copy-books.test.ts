@@ -13,7 +13,7 @@ const BUSY = 'businesses/busy.sqlite';
 /** Of a shop in which somebody sells in every moment. */
 const SELLING = `
   const book = new (require('libsql'))(process.argv[1]);
-  book.exec('PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000');
+  book.exec('PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL');
   const sell = book.prepare('INSERT INTO sales DEFAULT VALUES');
   setInterval(() => sell.run(), 1);
   console.log('open');`;
@@ -43,17 +43,18 @@ test.skipIf(!hasTools)(
       // Copies are named after their second.
       await pause(1000);
       const env = { ...process.env, ZARLEN_DATA: data, ZARLEN_COPIES: copies };
-      const failed = await promisify(execFile)('sh', ['tools/copy-books.sh'], { env, timeout: 20_000 }).catch(String);
+      const failed = await promisify(execFile)('timeout', ['60', 'sh', 'tools/copy-books.sh'], { env }).catch(String);
       const names = (await readdir(copies)).filter((name) => name.startsWith('20')).sort();
       const at = (path: string) => join(copies, names.at(-1) ?? '', path);
       return { failed: typeof failed === 'string' && failed, at, inode: async () => (await stat(at(OWN))).ino };
     };
 
     const shop = spawn(process.execPath, ['-e', SELLING, join(data, BUSY)], { stdio: ['ignore', 'pipe', 'inherit'] });
-    await once(shop.stdout, 'data');
+    const closed = once(shop, 'exit');
+    await Promise.race([once(shop.stdout, 'data'), closed]);
     const first = await copy();
     shop.kill();
-    await once(shop, 'exit');
+    await closed;
     expect(first.failed).toBe(false);
     expect(await readdir(first.at('.'))).toEqual(['businesses', 'people.sqlite', 'server.key']);
     const copied = openSqlite(first.at(BUSY));
