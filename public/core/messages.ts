@@ -1,5 +1,5 @@
 import type { MessageValues } from '../shared/fill-message.ts';
-import type { Translated } from './languages.ts';
+import type { Translated } from '../shared/languages.ts';
 
 const DATE_LOCALES: Readonly<Record<Translated, string>> = {
   ur: 'ur-PK',

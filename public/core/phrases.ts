@@ -1,6 +1,6 @@
 import { fillMessage, formsOf, type Phrase, translationOf } from '../shared/fill-message.ts';
+import { languages } from '../shared/languages.ts';
 import { element } from './element.ts';
-import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
 import { dayIn, valuesIn } from './messages.ts';
 

@@ -1,8 +1,8 @@
-import { type Language, type LanguageCode, languages } from '../core/languages.ts';
 import { dayIn, valuesIn } from '../core/messages.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
 import { fillMessage, type MessageValues, translationOf } from '../shared/fill-message.ts';
+import { type Language, type LanguageCode, languages } from '../shared/languages.ts';
 import { publish } from '../shared/publish.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { firstLanguage, linkedLanguage } from './i18n/language-choices.ts';

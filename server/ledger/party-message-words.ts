@@ -1,9 +1,5 @@
-import type { Translated } from '../../public/core/languages.ts';
 import { fillMessage, type MessageValues } from '../../public/shared/fill-message.ts';
-
-/** Languages in which customers and suppliers can be written to. */
-export const MESSAGE_LANGUAGES = ['en', 'ur', 'ar', 'pa', 'ps', 'sd'] as const;
-export type MessageLanguage = (typeof MESSAGE_LANGUAGES)[number];
+import type { LanguageCode, Translated } from '../../public/shared/languages.ts';
 
 type Words = Readonly<Record<Translated, string>>;
 
@@ -95,7 +91,7 @@ export interface Letter {
   line(...parts: readonly string[]): string;
 }
 
-export function letterIn(language: MessageLanguage = 'en'): Letter {
+export function letterIn(language: LanguageCode = 'en'): Letter {
   const isEnglish = language === 'en';
   const wordsFor = (phrase: keyof typeof WORDS) => (isEnglish ? phrase : WORDS[phrase][language]);
   const days = new Intl.DateTimeFormat(DAYS_AS_IN[language] ?? 'ur-PK', {
@@ -120,5 +116,5 @@ export function letterIn(language: MessageLanguage = 'en'): Letter {
 const isPhrase = (text: string): text is keyof typeof WORDS => Object.hasOwn(WORDS, text);
 
 /** The other languages of Pakistan write their days as Urdu does. */
-const DAYS_AS_IN: Partial<Record<MessageLanguage, string>> = { en: 'en-GB', ar: 'ar' };
+const DAYS_AS_IN: Partial<Record<LanguageCode, string>> = { en: 'en-GB', ar: 'ar' };
 const DAY = { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' } as const;

@@ -1,9 +1,10 @@
+import type { LanguageCode } from '../../public/shared/languages.ts';
 import { refuse } from '../http/refusal.ts';
 import { majorText, minorOf } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { readDues } from './money/collections.ts';
 import { type PartyType, partyHistory, readParty } from './parties.ts';
-import { type Letter, letterIn, type MessageLanguage } from './party-message-words.ts';
+import { type Letter, letterIn } from './party-message-words.ts';
 
 /** What a customer or supplier is written. People read it, change it and send it themselves. */
 interface Account {
@@ -33,7 +34,7 @@ export function readPartyAccount(call: LedgerCall, type: PartyType, id: string) 
   return { type, id, name: String(party.display_name), phone: party.phone, balanceMinor, history };
 }
 
-export const writeMessage = (call: LedgerCall, write: Writer, account: Account, language?: MessageLanguage): string =>
+export const writeMessage = (call: LedgerCall, write: Writer, account: Account, language?: LanguageCode): string =>
   write(call, account, letterIn(language));
 
 function statement(call: LedgerCall, account: Account, letter: Letter): string {

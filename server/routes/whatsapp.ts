@@ -1,9 +1,9 @@
+import { languages } from '../../public/shared/languages.ts';
 import { plainDigits } from '../../public/shared/search-text.ts';
 import { needPartyRight } from '../business/party-access.ts';
 import { oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
 import type { PartyType } from '../ledger/parties.ts';
-import { MESSAGE_LANGUAGES } from '../ledger/party-message-words.ts';
 import { PARTY_MESSAGES, readPartyAccount, writeMessage } from '../ledger/party-messages.ts';
 import { readSale } from '../ledger/sales/sales.ts';
 
@@ -15,7 +15,7 @@ const messagesTo = (type: PartyType) =>
   Object.entries(PARTY_MESSAGES[type]).map(([message, write]) =>
     get(
       `/whatsapp/${type}/${message}/:id`,
-      { query: record({ language: optional(oneOf(...MESSAGE_LANGUAGES)) }) },
+      { query: record({ language: optional(oneOf(...languages.map(({ code }) => code))) }) },
       (call) => {
         needPartyRight(call, 'GET', type, call.params.id);
         const account = readPartyAccount(call, type, call.params.id);

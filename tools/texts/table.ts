@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import type { Translated } from '../../public/core/languages.ts';
+import type { Translated } from '../../public/shared/languages.ts';
 
 /** The languages into which Zarlen is translated, in the order in which they stand beside a text. */
 export const CODES = ['ur', 'ar', 'pa', 'ps', 'sd'] as const satisfies readonly Translated[];

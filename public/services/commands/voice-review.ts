@@ -1,8 +1,8 @@
-import { urduOrEnglish } from '../../core/languages.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
+import { urduOrEnglish } from '../../shared/languages.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { plainNumber } from '../../shared/search-text.ts';
 import type { StopCapture, TypedField, VoiceInput, VoiceReport } from '../../shared/voice-services.ts';

@@ -1,4 +1,4 @@
-import { type Language, type LanguageCode, languages } from '../../core/languages.ts';
+import { type Language, type LanguageCode, languages } from '../../shared/languages.ts';
 import type { MerchantI18n } from '../merchant-i18n.ts';
 
 /** Punjabi and Sindhi in the letters of India, which our dictionaries don't have. */

@@ -1,5 +1,5 @@
-import { type LanguageCode, languages } from '../../core/languages.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { type LanguageCode, languages } from '../../shared/languages.ts';
 
 /** Whole English texts as screens show them, each with its translation. */
 export type Entries = Readonly<Record<string, string>>;

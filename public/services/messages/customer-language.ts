@@ -1,5 +1,5 @@
-import { type Language, type LanguageCode, languages } from '../../core/languages.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { type Language, type LanguageCode, languages } from '../../shared/languages.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 
 /** A customer reads a reminder in their own language, whatever the screen speaks. */

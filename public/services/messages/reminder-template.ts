@@ -1,7 +1,7 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
-import type { LanguageCode } from '../../core/languages.ts';
 import { dayIn } from '../../core/messages.ts';
 import { groupThousands } from '../../shared/group-thousands.ts';
+import type { LanguageCode } from '../../shared/languages.ts';
 import { publish } from '../../shared/publish.ts';
 import { isIdentityText, refuse } from '../answers/answer-reading.ts';
 import { looksLikeId } from '../parties/party-context.ts';

@@ -1,5 +1,4 @@
 import { element } from '../../../core/element.ts';
-import type { LanguageCode } from '../../../core/languages.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { fromItsSide } from '../../../core/messages.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
@@ -7,6 +6,7 @@ import { manualMessages } from '../../../services/messages/manual-message.ts';
 import type { ReminderDraft } from '../../../services/messages/reminder-contract.ts';
 import type { ReminderKind, ReminderTemplateModel } from '../../../services/messages/reminder-template.ts';
 import { listen } from '../../../shared/events.ts';
+import type { LanguageCode } from '../../../shared/languages.ts';
 import type { ManualDelivery, ManualResult, MessageChannel } from '../../../shared/manual-message.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Party } from '../../../shared/shell-records.ts';

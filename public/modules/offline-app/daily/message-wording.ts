@@ -1,4 +1,3 @@
-import type { LanguageCode } from '../../../core/languages.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { fromItsSide } from '../../../core/messages.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
@@ -11,6 +10,7 @@ import {
   referencesLine,
 } from '../../../services/messages/reminder-template.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
+import type { LanguageCode } from '../../../shared/languages.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';

@@ -1,5 +1,4 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
-import { urduOrEnglish } from '../../../core/languages.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
@@ -11,6 +10,7 @@ import {
 } from '../../../services/reports/daily-briefing.ts';
 import { panelRead } from '../../../services/reports/panel-read.ts';
 import { savedTime } from '../../../services/values/saved-time.ts';
+import { urduOrEnglish } from '../../../shared/languages.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';

@@ -1,6 +1,6 @@
-import type { LanguageCode } from '../../../core/languages.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
 import { listen } from '../../../shared/events.ts';
+import type { LanguageCode } from '../../../shared/languages.ts';
 import type { BusinessSettings } from '../../../shared/shell-records.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
