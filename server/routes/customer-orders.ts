@@ -25,6 +25,7 @@ import { deliverOrder } from '../ledger/sales/order-deliveries.ts';
 import { invoiceOrder } from '../ledger/sales/order-invoices.ts';
 import { readSale } from '../ledger/sales/sales.ts';
 import { mayDispatch, readChallan } from '../ledger/stock/challans.ts';
+import { countAnswer } from '../ledger/stock/counted-since.ts';
 import { percent, revision } from '../ledger/trade-body.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -79,6 +80,7 @@ const delivery = record({
   lr_no: note,
   warehouse: note,
   notes: note,
+  keeps_count: countAnswer,
   items: list(record({ line_id: optional(id), product_id: id, qty: quantity }), { min: 1, max: 500 }),
 });
 
@@ -231,7 +233,7 @@ function deliver(
   kind: CustomerOrderKind,
 ) {
   const { params, body, today } = call;
-  const { id: challanId = uuidv7(), dispatch_date: date = today, items, ...papers } = body;
+  const { id: challanId = uuidv7(), dispatch_date: date = today, keeps_count: keepsCount, items, ...papers } = body;
   if (askedBefore(call, challanId, { ...body, order: params.id })) {
     return { ...readChallan(call, challanId), replayed: true };
   }
@@ -247,6 +249,7 @@ function deliver(
       warehouse: papers.warehouse ?? undefined,
       notes: papers.notes ?? undefined,
     },
+    keepsCount,
     items: items.map((item) => ({ lineId: item.line_id, productId: item.product_id, qty: item.qty })),
   });
   recordChange(call, { entity: 'delivery_challan', id: challanId, action: 'post' });

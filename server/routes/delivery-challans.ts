@@ -9,7 +9,6 @@ import { tellReversal } from '../ledger/reversals.ts';
 import { reverseChallan } from '../ledger/sales/order-deliveries.ts';
 import { CHALLANS, mayDispatch, postChallan, readChallan, withoutCosts } from '../ledger/stock/challans.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
-import { postEntered, taken } from '../ledger/stock/late-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Notes that travel with goods. */
@@ -68,20 +67,17 @@ function dispatch(call: Call & { readonly params: object; readonly body: ReturnT
     ...papers
   } = body;
   const items = goods.map(({ product_id, qty }) => ({ productId: product_id, qty }));
-  // Those of a sale have left with it. Others may wait here until somebody approves it.
-  const moves = sale_id ? [] : taken(call, placeId, items);
-  const { replayed } = postEntered(call, { id: challanId, day: date, moves, keepsCount }, () =>
-    postChallan(call, {
-      id: challanId,
-      date,
-      customerId: customer_id,
-      saleId: sale_id,
-      placeId,
-      reason,
-      papers,
-      items,
-    }),
-  );
+  const { replayed } = postChallan(call, {
+    id: challanId,
+    date,
+    customerId: customer_id,
+    saleId: sale_id,
+    placeId,
+    reason,
+    papers,
+    keepsCount,
+    items,
+  });
   if (!replayed) recordChange(call, { entity: 'delivery_challan', id: challanId, action: 'post' });
   return { ...readChallan(call, challanId), replayed };
 }

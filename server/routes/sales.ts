@@ -15,7 +15,7 @@ import { billingsMigration } from '../ledger/sales/billing.ts';
 import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
-import { momentEntered, postEntered, taken } from '../ledger/stock/late-moves.ts';
+import { momentEntered, takeOut } from '../ledger/stock/late-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was sold: at the till, by the sale form and on devices. */
@@ -53,10 +53,7 @@ export default defineRoutes(
     confirmDate(call, body.sale_date ?? today);
     const sale = { ...saleFromBody(call, body), id: asked };
     if (!body.customer_id && body.amount_received !== undefined) needFullPayment(call, sale, body.amount_received);
-    const { saleDate: day, warehouseId, items } = sale;
-    const entered = { day, keepsCount: body.keeps_count, isDated: true, enteredAt: momentEntered(call) };
-    const moves = taken(call, warehouseId, items ?? []);
-    const { id: saleId, replayed } = postEntered(call, { ...entered, id: asked, moves }, () => postSale(call, sale));
+    const { id: saleId, replayed } = takeOut(call, sale, momentEntered(call), () => postSale(call, sale));
     if (!replayed) recordChange(call, { entity: 'sale', id: saleId, action: 'post' });
     return { ...readSale(call, saleId), replayed };
   }),

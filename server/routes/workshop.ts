@@ -6,6 +6,7 @@ import type { LedgerCall } from '../ledger/feed.ts';
 import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { BILL } from '../ledger/sales/billing.ts';
+import { countAnswer } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 import { ASSETS, addAsset, archiveAsset, readAsset } from '../ledger/workshop/customer-assets.ts';
 import { workshopMigration } from '../ledger/workshop/migration.ts';
@@ -51,6 +52,8 @@ const step = record({
   approval_reference: optional(text(1000, { min: 1 })),
 });
 
+const bill = record({ expected_version, warehouse_id: optional(id), keeps_count: countAnswer, ...BILL });
+
 interface SentLine {
   readonly quantity: string | number;
   readonly unit_price: string;
@@ -94,7 +97,5 @@ export default defineRoutes(
     return readWorkOrder(call, orderId);
   }),
   post('/job-cards/:id/status', { body: step }, (call) => moveWorkOrder(call, call.params.id, call.body)),
-  post('/job-cards/:id/bill', { body: record({ expected_version, warehouse_id: optional(id), ...BILL }) }, (call) =>
-    billWorkOrder(call, call.params.id, call.body),
-  ),
+  post('/job-cards/:id/bill', { body: bill }, (call) => billWorkOrder(call, call.params.id, call.body)),
 );

@@ -484,6 +484,80 @@ test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', as
   expect((await countedBefore(enter({}))) === undefined).toBe(isDated);
 });
 
+test('goods of an order are in the stock once, whether they were counted before their delivery was written down or taken back', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+  const { id: product_id } = await owner.post('/products', rice);
+  const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
+  const goods = { product_id, ordered_qty: '8', unit_price: '15' };
+  const order = await owner.post('/customer-pos', { customer_id, items: [goods] });
+  const path = `/customer-pos/${order.id}`;
+  const count = (counted_qty: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
+  const sellable = async () => {
+    const [{ stock_qty, sellable_qty }] = await owner.get('/products');
+    return [stock_qty, sellable_qty];
+  };
+  const takeBack = (id: string, more: object) =>
+    owner.post(`/delivery-challans/${id}/reverse`, { id: randomUUID(), reason: 'Never left', ...more });
+
+  await count('12');
+  const dispatch_date = server.now().toISOString().slice(0, 10);
+  server.pass({ hours: 24 });
+  const late = { id: randomUUID(), dispatch_date, items: [{ product_id, qty: '8' }] };
+  const told = [expect.objectContaining({ kept: '12', otherwise: '4' })];
+  expect(await countedBefore(owner.post(`${path}/deliver`, { ...late, keeps_count: null }))).toEqual(told);
+  // Its answer was lost once.
+  for (const _ of [1, 2]) await owner.post(`${path}/deliver`, { ...late, keeps_count: true });
+  expect(await sellable()).toEqual(['20', '12']);
+  const billed = [{ line_id: order.items[0].id, qty: '8' }];
+  const invoice = await owner.post(`${path}/invoice`, { payment_method: 'Credit', items: billed });
+  expect(await sellable()).toEqual(['12', '12']);
+  await owner.post(`/sales/${invoice.id}/reverse`, { reason: 'Wrong price' });
+  await takeBack(late.id, {});
+  expect(await sellable()).toEqual(['12', '12']);
+
+  const wrong = await owner.post(`${path}/deliver`, { items: late.items });
+  await count('12');
+  const again = [expect.objectContaining({ kept: '12', otherwise: '20' })];
+  expect(await countedBefore(takeBack(wrong.id, {}))).toEqual(again);
+  await takeBack(wrong.id, { keeps_count: true });
+  expect(await sellable()).toEqual(['12', '12']);
+  expect(await balances(owner, '1200', '5000', '5100')).toEqual(['120.00', '0', '80.00']);
+});
+
+test('parts that were fitted before a stock count are in it once, though the work is billed later', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['workshop'] });
+  const { id: product_id } = await owner.post('/products', {
+    name: 'Brake pad',
+    purchase_price: '10',
+    opening_qty: '20',
+  });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
+  const car = { customer_id, kind: 'vehicle', identity: 'LEA-1', description: 'White' };
+  const { id: asset_id } = await owner.post('/vehicles', car);
+  const parts = [{ product_id, quantity: '4', unit_price: '15' }];
+  const { id } = await owner.post('/job-cards', { asset_id, title: 'Brakes', parts, labour: [] });
+  for (const [at, status] of ['approved', 'in_progress', 'completed'].entries()) {
+    const step = { expected_version: at + 1, status, reason: 'Next', approval_reference: 'By phone' };
+    await owner.post(`/job-cards/${id}/status`, step);
+  }
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '16' }] });
+  server.pass({ hours: 24 });
+  const invoice_date = server.now().toISOString().slice(0, 10);
+  const terms = { expected_version: 4, invoice_date, tax_code: 'STD', tax_amount: '0', expected_net: '60' };
+  const bill = (keeps_count: boolean | null) => owner.post(`/job-cards/${id}/bill`, { ...terms, keeps_count });
+  expect(await countedBefore(bill(null))).toMatchObject([{ kept: '16', otherwise: '12' }]);
+  for (const _ of [1, 2]) await bill(true);
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '16', value: '160.00' }]);
+  expect(await balances(owner, '5000', '5100')).toEqual(['40.00', '0']);
+});
+
 test('work that is written down on the morning after a count has taken and made its goods once', async ({ server }) => {
   const owner = await server.signUp();
   const { chair, leg, bom_id } = await openWorkshop(owner);

@@ -30,6 +30,8 @@ export interface OfflineSale {
   taxMinor?: number | null | undefined;
   /** The pharmacy rules that the device knew. They are only passed on to the server. */
   pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
+  /** Whether its goods had left when the stock was counted, as the person says; null where somebody enters it who can be asked. */
+  keepsCount?: boolean | null | undefined;
   items?: readonly ProductLine[] | null | undefined;
   serviceLines?: readonly ServiceLine[] | null | undefined;
   /** Money received from the customer with the sale. */

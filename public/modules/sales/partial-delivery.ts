@@ -8,6 +8,7 @@ import { type Fields, isIdentityText } from '../../services/answers/answer-readi
 import { newDocumentId } from '../../services/document-identity.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { fulfilmentQuantity, quantityTotal } from '../../services/pos-cart-values.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
@@ -93,7 +94,7 @@ export async function openPartialDeliveryModal(page: Place, order: Fields, deliv
       return {
         path: `/customer-pos/${encodeURIComponent(id)}/deliver`,
         lines: lines.all(),
-        body: { id: newDocumentId(), ...Object.fromEntries(fields), items },
+        body: { id: newDocumentId(), ...Object.fromEntries(fields), ...CAN_BE_ASKED, items },
       };
     },
     accepts: (answer, { body }) => isRecord(answer) && answer.id === body.id && isIdentityText(answer.challan_no),

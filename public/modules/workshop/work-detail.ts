@@ -12,6 +12,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
+import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
 import { WORK_ORDER_STEPS, type WorkOrderStatus } from '../../shared/work-orders.ts';
 import { statusBadge, statusWord } from '../jobs/job-status.ts';
 import { readWorkOrder, type SavedLine, type WorkOrder } from './rows.ts';
@@ -182,7 +183,8 @@ async function billOrder({ page, order, saved }: OrderChange): Promise<void> {
     preview: bill.preview,
     body(typed) {
       const warehouse = String(typed.get('warehouse_id') ?? '');
-      return { expected_version: version, ...(warehouse && { warehouse_id: warehouse }), ...bill.termsOf(typed) };
+      const from = { ...(warehouse && { warehouse_id: warehouse }), ...CAN_BE_ASKED };
+      return { expected_version: version, ...from, ...bill.termsOf(typed) };
     },
     describe: (body) => [
       [title, asset.identity, asset.customer_name].join(' · '),

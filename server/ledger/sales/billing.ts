@@ -17,6 +17,7 @@ import { amount, majorText, priceOf } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
+import { momentEntered, postEntered, taken } from '../stock/late-moves.ts';
 import { needCheckedRate } from '../tax/checked-rates.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needSame } from '../versions.ts';
@@ -84,7 +85,10 @@ export function billSource(
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
   const references = billReferences(call, terms.saleDate);
-  const { replayed } = postSale(call, { ...sale, id }, { isBill: true, references });
+  // The goods of an order have left with its deliveries. Those of other work may have left some time before its bill.
+  const moves = source.kind === 'customer_po' ? [] : taken(call, sale.warehouseId, sale.items ?? []);
+  const entered = { id, day: sale.saleDate, moves, keepsCount: sale.keepsCount, enteredAt: momentEntered(call) };
+  const { replayed } = postEntered(call, entered, () => postSale(call, { ...sale, id }, { isBill: true, references }));
   if (replayed) needSame(present !== undefined);
   else {
     insert(call.book, 'server_billings', { sale_id: id, kind: source.kind, source_id: source.id });

@@ -5,6 +5,7 @@ import type { LedgerCall } from '../feed.ts';
 import { findOwn, readOwn, voidOwn } from '../own-documents.ts';
 import type { Reversal } from '../reversals.ts';
 import {
+  type Challan,
   type ChallanContent,
   type ChallanItem,
   type ChallanPapers,
@@ -16,7 +17,7 @@ import type { Voided } from '../voids.ts';
 import { type CustomerOrder, keepDeliveryStatus, type OrderContent } from './customer-orders.ts';
 import { keepDelivered, openDeliveries } from './delivered-goods.ts';
 
-export interface OrderDelivery {
+export interface OrderDelivery extends Pick<Challan, 'keepsCount'> {
   /** The id of the challan. */
   readonly id: string;
   readonly date: string;
@@ -30,7 +31,8 @@ export interface OrderDelivery {
 }
 
 /** Sends part of an order on its way, and never more of a line than is left of it. */
-export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date, papers, items }: OrderDelivery): void {
+export function deliverOrder(call: LedgerCall, order: CustomerOrder, delivery: OrderDelivery): void {
+  const { id, date, papers, keepsCount, items } = delivery;
   if (order.status === 'Cancelled' || order.status === 'Closed') {
     refuse(409, 'ORDER_ENDED', [
       '{number} is {status}. Nothing more is delivered for it.',
@@ -72,13 +74,16 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date,
     return parts;
   });
   const { partyId: customerId, number } = order;
+  // Of other orders the goods leave the stock with their sale.
+  const isAwaited = order.kind === 'customer_po' && order.currency === call.tenant.currency;
   postChallan(call, {
     id,
     date,
     customerId: customerId ?? undefined,
-    order: { id: order.id, number },
+    order: { id: order.id, number, isAwaited },
     placeId: placeNamed(call, papers.warehouse),
     papers,
+    keepsCount,
     items: goods,
   });
   keepDeliveryStatus(call, order);

@@ -131,6 +131,7 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     items,
     serviceLines,
     receipt: receiptOf(call, body),
+    keepsCount: body.keeps_count,
   };
 
   needUsualRates(call, sale);

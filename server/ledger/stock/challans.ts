@@ -12,6 +12,7 @@ import { followersOf, keepDocument, type OwnDocument, ownList, readOwn, repeated
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { returnedBefore } from '../sales/returnable.ts';
+import { type Entered, postEntered, taken } from './late-moves.ts';
 import { mainPlace } from './stock.ts';
 import { costedLines } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods } from './stock-moves.ts';
@@ -20,12 +21,13 @@ import { moveStock, needPlace, readGoods } from './stock-moves.ts';
  * Goods that leave the house: with a sale, which took them out of stock already, for an order, whose invoice will do so, or
  * by themselves, at their cost.
  */
-export interface Challan {
+export interface Challan extends Pick<Entered, 'keepsCount' | 'enteredAt'> {
   readonly id: string;
   readonly date: string;
   readonly customerId?: string | undefined;
   readonly saleId?: string | undefined;
-  readonly order?: { readonly id: string; readonly number: string } | undefined;
+  /** `isAwaited`: its goods wait for the order's invoice, and nobody counts them any more. */
+  readonly order?: { readonly id: string; readonly number: string; readonly isAwaited: boolean } | undefined;
   readonly placeId?: string | undefined;
   readonly reason?: string | undefined;
   readonly papers?: ChallanPapers | undefined;
@@ -69,7 +71,15 @@ export interface ChallanContent extends ChallanPapers {
 export const mayDispatch = (role: string, saleId: string | undefined): boolean =>
   saleId !== undefined || permissionsOf(role).includes('inventory.adjust');
 
+/** Posts a challan. The stock may have been counted since the goods left, or they wait here for an approval: only people know. */
 export function postChallan(call: LedgerCall, challan: Challan): Posted {
+  const { id, date: day, saleId, order, placeId, keepsCount, enteredAt, items } = challan;
+  const isGone = saleId === undefined && order?.isAwaited !== false;
+  const moves = isGone ? taken(call, placeId, items) : [];
+  return postEntered(call, { id, day, moves, keepsCount, enteredAt }, () => dispatch(call, challan));
+}
+
+function dispatch(call: LedgerCall, challan: Challan): Posted {
   const { id, date, customerId, saleId, order, placeId = mainPlace(call), reason, papers = {}, items } = challan;
   const goods = items.map(({ productId, qty }) => [productId, String(qtyToScaled(qty))]);
   const asked = { date, customerId: customerId ?? null, saleId: saleId ?? null, goods };

@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { mayBeDelivery } from '../../../packages/database/offline/typed-late.ts';
@@ -11,7 +12,7 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readOwn, voidOwn } from '../own-documents.ts';
-import { placeNames } from './stock.ts';
+import { deliveredGoods, placeNames } from './stock.ts';
 import { type AdjustedItem, postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 import { needOpening } from './stock-openings.ts';
@@ -38,7 +39,8 @@ const MOVERS = `'sale', 'purchase', 'return', 'stock_transfer', 'stock_adjustmen
 
 /**
  * What a document moved, or the entry by which material is taken back. What went out again with it, such as goods that came back
- * damaged, is taken back with it. A count that corrected it is, too.
+ * damaged, is taken back with it. A count that corrected it is, too. The goods of an order have left with its delivery, for whoever
+ * counts: its invoice changes nothing there.
  */
 const MOVED_BY = `
   SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS moved, MAX(iif(source_type = 'stock_adjustment' AND source_id <> ?1, 0, rowid)) AS at,
@@ -47,7 +49,18 @@ const MOVED_BY = `
     SELECT ?1 UNION ALL SELECT id FROM server_documents WHERE source_id = ?1 AND +kind = 'stock_adjustment'
     UNION ALL SELECT source_id FROM journal_entries WHERE id = ?1 AND source_type = 'production_issue')
     AND NOT EXISTS (SELECT 1 FROM server_documents WHERE id = ?1 AND status = 'void')
-  GROUP BY product_id, warehouse_id`;
+    AND NOT EXISTS (SELECT 1 FROM server_billings WHERE sale_id = ?1 AND kind = 'customer_po')
+  GROUP BY product_id, warehouse_id
+  UNION ALL
+  SELECT i.value ->> 'product_id', c.content ->> 'warehouse_id', -SUM(CAST(ROUND((i.value ->> 'qty') * ${QTY_SCALE}) AS INTEGER)),
+    (SELECT COALESCE(MAX(a.rowid), 0) FROM server_documents b
+     JOIN stock_movements a ON a.source_type = 'stock_adjustment' AND a.source_id = b.id
+     WHERE b.kind = 'stock_adjustment' AND b.document_date >= c.document_date AND b.rowid < c.rowid),
+    c.document_date
+  FROM server_documents c JOIN json_each(c.content, '$.items') i
+  WHERE c.id = ?1 AND +c.kind = 'delivery_challan' AND c.status <> 'void'
+    AND EXISTS (SELECT 1 FROM server_delivered_goods WHERE order_id = c.source_id)
+  GROUP BY 1, 2`;
 
 /** What was typed wrongly of an opening stock. */
 const MOVED_BY_OPENING = `
@@ -166,7 +179,8 @@ export function askOfCount(
   const goods = new Map<string, { name: string; place: string; otherwise: bigint; kept: bigint }>();
   for (const { productId, placeId, moved, qty } of all) {
     const key = JSON.stringify([productId, placeId]);
-    const otherwise = localStockOnHandScaled(call.book, productId, placeId) - moved;
+    const there = localStockOnHandScaled(call.book, productId, placeId) - deliveredGoods(call, productId, placeId);
+    const otherwise = there - moved;
     const { kept } = goods.get(key) ?? { kept: otherwise };
     const place = places.get(placeId) ?? '';
     goods.set(key, { name: readGoods(call, productId).name, place, otherwise, kept: kept + qty });

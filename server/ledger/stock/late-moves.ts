@@ -1,4 +1,5 @@
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
+import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { countsSince, FOUND_MORE, quantityOfEach } from '../../../packages/database/offline/typed-late.ts';
 import { businessDay, businessDaySpan } from '../../../packages/shared/business-day.ts';
 import { decodeHlc, encodeHlc } from '../../../packages/shared/hlc.ts';
@@ -123,6 +124,13 @@ export function bringIn(
   const { id, purchaseDate: day, warehouseId, items, keepsCount } = purchase;
   const moves = brought(call, warehouseId, items);
   return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt }, post);
+}
+
+/** Posts a sale. */
+export function takeOut(call: LedgerCall, sale: OfflineSale, enteredAt: string | undefined, post: () => Posted) {
+  const { id, saleDate: day, warehouseId, items, keepsCount } = sale;
+  const moves = taken(call, warehouseId, items ?? []);
+  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt, isDated: true }, post);
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */

@@ -43,7 +43,7 @@ import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
 import { isCountedAs, isUncounted, needFirst, soldByName } from '../stock/first-counts.ts';
-import { bringIn, postEntered, taken } from '../stock/late-moves.ts';
+import { bringIn, takeOut } from '../stock/late-moves.ts';
 import { refuseOther } from '../stock/opening-corrections.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
@@ -389,9 +389,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
 
   sale: document('/sales', (call, payload, hlc) => {
     const sale = pushedSale(call, payload);
-    const { saleDate: day, warehouseId, items } = sale;
-    const entered = { id: String(payload.id), day, moves: taken(call, warehouseId, items ?? []), enteredAt: hlc };
-    return postEntered(call, entered, () => postSale(call, sale, { hlc }));
+    return takeOut(call, sale, hlc, () => postSale(call, sale, { hlc }));
   }),
 
   payment: document('/payments', (call, payload, hlc) => {
@@ -438,17 +436,15 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   delivery_challan: document('/delivery-challans', (call, payload, hlc) => {
     const { dispatch_date: date = call.today, customer_id, sale_id, reason, items } = readBody(dispatch, payload);
     if (!mayDispatch(call.role, sale_id)) refuse(403, 'FORBIDDEN', 'A manager must post this dispatch.');
-    const challan = {
+    return postChallan(call, {
       id: String(payload.id),
       date,
       customerId: customer_id,
       saleId: sale_id,
       reason,
+      enteredAt: hlc,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
-    };
-    // Those of a sale have left with it.
-    const moves = sale_id ? [] : taken(call, undefined, challan.items);
-    return postEntered(call, { id: challan.id, day: date, moves, enteredAt: hlc }, () => postChallan(call, challan));
+    });
   }),
 
   expense: document('/expenses', (call, payload, hlc) => postExpense(call, expenseFromPayload(payload), hlc)),

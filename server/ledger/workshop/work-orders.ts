@@ -199,6 +199,7 @@ interface Bill extends BillBody {
   readonly expected_version: number;
   readonly expected_net: string;
   readonly warehouse_id?: string | undefined;
+  readonly keeps_count?: boolean | null | undefined;
 }
 
 /** Bills completed work as one sale on credit, with its labour and its parts. */
@@ -227,6 +228,7 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
       ...terms,
       customerId: String(order.customer_id),
       warehouseId: bill.warehouse_id && needPlace(call, bill.warehouse_id),
+      keepsCount: bill.keeps_count,
       notes: `${order.title} · ${order.asset_identity}`,
       items: lines.flatMap((line) =>
         line.product_id ? [{ productId: String(line.product_id), ...soldLine(line) }] : [],
