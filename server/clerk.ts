@@ -1,9 +1,10 @@
 import { fileURLToPath } from 'node:url';
 import { isMainThread, Worker, workerData } from 'node:worker_threads';
+import { readFamilies } from './families.ts';
 import { ALL, listen } from './ledger/sync/listeners.ts';
 import { makeCopy } from './ledger/sync/make-copy.ts';
 import { DATA_FOLDER, PHONE_ORIGINS, sayWhatCanBeSaid } from './settings.ts';
-import { migrationsOf, readFamilies, startServer } from './start.ts';
+import { migrationsOf, startServer } from './start.ts';
 import { renewBook } from './store/up-to-date.ts';
 
 /**

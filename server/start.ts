@@ -1,10 +1,9 @@
-import { readdir } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import fastify from 'fastify';
+import { readFamilies } from './families.ts';
 import { oncePerDay } from './http/daily.ts';
-import { answerError } from './http/errors.ts';
 import { openLaterSteps } from './http/later-steps.ts';
-import { listenAt } from './http/listen.ts';
+import { HTTP_TERMS, listenAt } from './http/listen.ts';
 import { phoneAccess } from './http/origin.ts';
 import { registerRoutes } from './http/register-routes.ts';
 import type { Family } from './http/route.ts';
@@ -67,7 +66,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     renewApart: options.renewingThread,
   });
   const app = fastify({
-    ...{ forceCloseConnections: true, frameworkErrors: answerError },
+    ...HTTP_TERMS,
     // A line that a clerk closes could be the one on which a sale is just coming.
     ...(clerk !== undefined && { keepAliveTimeout: DAY_MS }),
   });
@@ -112,10 +111,3 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
 
 export const migrationsOf = (families: readonly Family[]): Migration[] =>
   families.flatMap(({ migrations = [] }) => migrations);
-
-/** Every file in `routes`, beside this one, and in its rooms is a family; the built server has the same folder. */
-export async function readFamilies(): Promise<Family[]> {
-  const folder = new URL('./routes/', import.meta.url);
-  const files = (await readdir(folder, { recursive: true })).filter((name) => /(?<!\.d)\.[jt]s$/.test(name)).sort();
-  return Promise.all(files.map((name) => import(/* @vite-ignore */ new URL(name, folder).href) as Promise<Family>));
-}

@@ -3,6 +3,7 @@ import { dirname, join, relative, resolve, sep } from 'node:path';
 import { createContext, runInContext } from 'node:vm';
 import * as esbuild from 'esbuild';
 import { version } from '../package.json';
+import { familiesByName } from './build/families-by-name.ts';
 import { digest, type Files, list, writeTrees } from './build/files.ts';
 import { NOTICES, writeNotices } from './build/notices.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
@@ -53,7 +54,6 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const scripts = scriptsOf(pages);
   const texts = readTable();
   const sheets = await list('public', /\.css$/);
-  const routes = await list('server', /^routes\/.+\.ts$/);
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'], plugins: [namedWidths] };
   const documents = [...pages.keys(), NOTICES, ...(await list('public', /\.md$/))];
@@ -84,11 +84,12 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
       plugins,
     }),
     bundle('public', sheets, look),
-    bundle('server', ['main.ts', 'clerk.ts', ...routes], {
+    bundle('server', ['main.ts', 'clerk.ts'], {
       format: 'esm',
       splitting: true,
       packages: 'external',
       platform: 'node',
+      plugins: [familiesByName],
     }),
   ]);
   refuseSecondAddress(modules.outputs);

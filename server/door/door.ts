@@ -6,7 +6,7 @@ import { addressOf, networkOf } from '../http/address.ts';
 import { ASKED_FIRST } from '../http/bodies.ts';
 import { tokenOf } from '../http/cookie.ts';
 import { answerError } from '../http/errors.ts';
-import { listenAt } from '../http/listen.ts';
+import { HTTP_TERMS, listenAt } from '../http/listen.ts';
 import { phoneAccess } from '../http/origin.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
 import { goesOn } from '../http/route.ts';
@@ -59,7 +59,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
   // Nobody here waits for what a clerk writes.
   folder.people.exec('PRAGMA busy_timeout = 0');
   const agent = new Agent({ keepAlive: true });
-  const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
+  const app = fastify({ ...HTTP_TERMS, requestTimeout: UPLOAD_MS });
   app.addHook('onRequest', async (request, answer) => {
     answer.headers(phoneAccess(request.headers, phoneOrigins));
   });

@@ -1,5 +1,16 @@
 import type { FastifyInstance } from 'fastify';
 import { StartError } from '../store/data-folder.ts';
+import { answerError } from './errors.ts';
+
+const noSchemas = () => () => {
+  throw new Error('Routes here have readers, and no schemas');
+};
+/** What the door and its clerks have in common. The framework's libraries for schemas, which nobody needs here, load slowly. */
+export const HTTP_TERMS = {
+  forceCloseConnections: true,
+  frameworkErrors: answerError,
+  schemaController: { compilersFactory: { buildValidator: noSchemas, buildSerializer: noSchemas } },
+};
 
 /** Opens the port and gives the address. What a person can mend is said in one sentence. */
 export async function listenAt(app: FastifyInstance, port: number): Promise<string> {

@@ -73,7 +73,8 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
       const register = (place: FastifyInstance, route: Route) => {
         const bodyLimit = route.bodyLimit ?? (route.who === 'anyone' ? STRANGERS_BODY_LIMIT : BODY_LIMIT);
         place.route({
-          method: route.method,
+          // By itself, the library makes a second route for HEAD, and takes as long over it.
+          method: route.method === 'GET' ? ['GET', 'HEAD'] : route.method,
           url: route.path,
           bodyLimit,
           // Before the body is read: without a session nobody uploads anything.
@@ -95,11 +96,12 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
             }
             const { status, headers, body } = reply;
             // An answer to HEAD has no body. Left open, a stream of events would go on for ever.
-            if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
+            const isLeftOut = request.method === 'HEAD' && body instanceof Readable;
+            if (isLeftOut) body.destroy();
             return answer
               .code(status)
               .headers({ 'content-type': 'application/json; charset=utf-8', ...headers })
-              .send(body);
+              .send(isLeftOut ? undefined : body);
           },
         });
       };

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { brotliDecompressSync } from 'node:zlib';
 import { expect } from 'vitest';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
-import { readFamilies } from '../../server/start.ts';
+import { readFamilies } from '../../server/families.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device, openShop, purchaseOf } from './ledger/device.ts';

@@ -112,8 +112,8 @@ import { readSearchResults } from '../../public/services/search/header-search-re
 import { readServiceRecord } from '../../public/services/service-record-contract.ts';
 import { readTaxCashFlow, readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
 import { pageMoney } from '../../public/shared/money.ts';
+import { readFamilies } from '../../server/families.ts';
 import { openSqlite } from '../../server/sqlite.ts';
-import { readFamilies } from '../../server/start.ts';
 import { openBook } from '../database/book.ts';
 import { readsWhole } from '../growing-book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';

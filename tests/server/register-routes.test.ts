@@ -2,10 +2,10 @@ import { PassThrough } from 'node:stream';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import { readFamilies } from '../../server/families.ts';
 import { digits, optional, record, text } from '../../server/http/read.ts';
 import { refuse } from '../../server/http/refusal.ts';
 import { defineRoutes, get, post, Reply, type Route } from '../../server/http/route.ts';
-import { readFamilies } from '../../server/start.ts';
 import { type Client, startTestServer, type TestServer } from './harness.ts';
 
 const body = record({ text: text(20) });

@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtemp, readdir, rename, rm } from 'node:fs/promises';
+import { mkdtemp, rename, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -10,6 +10,7 @@ import { openSqlite } from '../../server/sqlite.ts';
 import { type DataFolder, openDataFolder } from '../../server/store/data-folder.ts';
 import { createPeople } from '../../server/store/people.ts';
 import { clearAfter } from '../../server/store/workplace.ts';
+import { familiesByName } from '../../tools/build/families-by-name.ts';
 import { type Client, clientOf } from './harness.ts';
 import { device, openShop } from './ledger/device.ts';
 import { balances, expectAgreement } from './proved.ts';
@@ -70,11 +71,10 @@ async function signUp() {
 beforeAll(async () => {
   // Within the project, where the servers find their packages.
   place = await mkdtemp(resolve('node_modules/.zarlen-'));
-  const routes = (await readdir('server/routes', { recursive: true })).filter((name) => name.endsWith('.ts'));
   await build({
     stdin: { contents: program, resolveDir: resolve('.') },
-    entryPoints: routes.map((name) => ({ in: `server/routes/${name}`, out: `routes/${name.slice(0, -3)}` })),
-    ...{ outdir: place, bundle: true, splitting: true, packages: 'external', platform: 'node', format: 'esm' },
+    ...{ outdir: place, bundle: true, packages: 'external', platform: 'node', format: 'esm' },
+    plugins: [familiesByName],
   });
   folder = openDataFolder(join(place, 'data'));
   createPeople(folder.people, folder.secrets);

@@ -3,10 +3,11 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import { readFamilies } from '../../server/families.ts';
 import { createMaster } from '../../server/ledger/masters.ts';
 import { createProduct } from '../../server/ledger/products.ts';
 import { mainPlace } from '../../server/ledger/stock/stock.ts';
-import { migrationsOf, readFamilies } from '../../server/start.ts';
+import { migrationsOf } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
 import type { Method } from './storekeeper.ts';
 
