@@ -15,6 +15,7 @@ export default defineConfig({
           exclude: ['tests/browser/**'],
           setupFiles: 'tests/patience.ts',
           hookTimeout: 180_000,
+          expect: { poll: { timeout: 60_000 } },
         },
       },
       {

@@ -31,6 +31,17 @@ async function openWithPurchase(shop: Shop, person: Client): Promise<Page> {
   return page;
 }
 
+/** Lets the purchase through. Whether the page sends it by itself or is asked to, the server says what it lacks. */
+async function reachesServer(page: Page): Promise<void> {
+  await page.unroute('**/api/purchases');
+  const answers = () =>
+    page.evaluate(async () => {
+      await ZarlenOfflineCommands?.replay();
+      return (await ZarlenOfflineCommands?.list())?.map(({ error }) => error);
+    });
+  await expect.poll(answers).toEqual(['A purchase needs at least one line']);
+}
+
 test('a cashier gets the menu of the role, is kept from the closed pages, and can leave and come back', async ({
   shop,
 }) => {
@@ -253,10 +264,7 @@ test('what staff left waiting outlives the next person on the page, and a passwo
   await page.getByRole('textbox', { name: 'Password' }).fill(password);
   await page.keyboard.press('Enter');
   await page.locator('#meChip').getByText('manager').waitFor();
-  const sent = page.waitForRequest('**/api/purchases');
-  await page.unroute('**/api/purchases');
-  await page.evaluate(() => void ZarlenOfflineCommands?.replay());
-  expect((await sent).postDataJSON()).toHaveProperty('id');
+  await reachesServer(page);
 });
 
 test('what waits in a page outlives a sign-in that opens another business, and the way back', async ({ shop }) => {
@@ -288,10 +296,7 @@ test('what waits in a page outlives a sign-in that opens another business, and t
   await headed(page, 'Dashboard');
   await switchTo('Corner shop');
   await page.locator('#meChip').getByText('manager').waitFor();
-  const sent = page.waitForRequest('**/api/purchases');
-  await page.unroute('**/api/purchases');
-  await page.evaluate(() => void ZarlenOfflineCommands?.replay());
-  expect((await sent).postDataJSON()).toHaveProperty('id');
+  await reachesServer(page);
 });
 
 test('without the shell an owner still has pages and book, and a page that lost its scripts a Retry', async ({

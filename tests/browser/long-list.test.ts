@@ -41,28 +41,24 @@ const scrollTo = (page: Page, part: number) =>
   }, part);
 
 // 901: without columns, beside the menu.
-test.for([1280, 901, 360] as const)(
-  '20,000 rows on a screen of %d pixels',
-  { timeout: 120_000 },
-  async (width, { shop }) => {
-    const page = await shop.open();
-    await page.setViewportSize({ width, height: width === 360 ? 740 : 800 });
-    await openStock(page);
-    for (const [part, about] of [
-      [0, 1],
-      [0.5, ITEMS / 2],
-      [0.25, ITEMS / 4],
-      [1, ITEMS],
-    ] as const) {
-      const rows = await scrollTo(page, part);
-      const first = rows[0] ?? 0;
-      expect(rows).toEqual(rows.map((_, at) => first + at));
-      expect(rows.length).toBeGreaterThan(4);
-      expect(Math.abs(first - about)).toBeLessThan(100);
-      expect(await elements(page)).toBeLessThan(5000);
-    }
-  },
-);
+test.for([1280, 901, 360] as const)('20,000 rows on a screen of %d pixels', async (width, { shop }) => {
+  const page = await shop.open();
+  await page.setViewportSize({ width, height: width === 360 ? 740 : 800 });
+  await openStock(page);
+  for (const [part, about] of [
+    [0, 1],
+    [0.5, ITEMS / 2],
+    [0.25, ITEMS / 4],
+    [1, ITEMS],
+  ] as const) {
+    const rows = await scrollTo(page, part);
+    const first = rows[0] ?? 0;
+    expect(rows).toEqual(rows.map((_, at) => first + at));
+    expect(rows.length).toBeGreaterThan(4);
+    expect(Math.abs(first - about)).toBeLessThan(100);
+    expect(await elements(page)).toBeLessThan(5000);
+  }
+});
 
 test('a phone shows the chart of accounts as far as it sees it, and a moment later whole; what is in sight doesn’t move', async ({
   shop,

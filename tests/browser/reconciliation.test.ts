@@ -9,9 +9,7 @@ const STATEMENT = [
   '09.01.2026;Service charge;;"15,00";',
 ].join('\r\n');
 
-test('a bank statement comes in, is matched, and locks the account once though answers are lost', {
-  timeout: 120_000,
-}, async ({ shop }) => {
+test('a bank statement comes in, is matched, and locks the account once though answers are lost', async ({ shop }) => {
   shop.expectError(/net::ERR_FAILED|status of 422 .*import/);
   const { owner } = shop;
   const bank = await owner.post('/bank-accounts', {

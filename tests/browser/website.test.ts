@@ -112,7 +112,7 @@ test('a visit is counted until the visitor says no', async ({ shop }) => {
   expect(visits).toHaveLength(1);
 });
 
-test('everybody can read every page, on a slow line too', { timeout: 120_000 }, async ({ shop }) => {
+test('everybody can read every page, on a slow line too', async ({ shop }) => {
   const found: string[] = [];
   for (const view of [{ width: 360 }, { width: 1280, theme: 'dark' }] as const) {
     const page = await shop.open({ ...PAGE, ...view, path: '/404.html' });

@@ -96,7 +96,7 @@ function open(device: Device): { stored: StoredBook; book: TrackedDatabase } {
   return { stored, book: openTracked(SQL, file) };
 }
 
-test.each([1, 2, 3])('no order of events loses what was saved (%i)', { timeout: 60_000 }, async (seed) => {
+test.each([1, 2, 3])('no order of events loses what was saved (%i)', async (seed) => {
   const { below, pick } = dice(seed);
   const first = new SQL.Database();
   first.run(SHOP);

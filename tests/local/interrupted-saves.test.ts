@@ -222,42 +222,38 @@ test.each([
   ['phone', 'a new book'],
   ['phone', 'a book of an earlier release'],
   ['phone', 'a book in parts of an earlier release'],
-])(
-  'on a %s %s is whole and has all that was said to be saved, wherever it is interrupted',
-  { timeout: 120_000 },
-  async (where, which) => {
-    const makeDevice = devices[where] as () => Device;
+])('on a %s %s is whole and has all that was said to be saved, wherever it is interrupted', async (where, which) => {
+  const makeDevice = devices[where] as () => Device;
 
-    async function day(at?: number, fault?: Fault) {
-      const device = makeDevice();
-      const first = openTracked(SQL, BookFile.of(shop));
-      if (which === 'a book of an earlier release') await device.storeOld(shop);
-      else await device.open().save(which === 'a new book' ? first : { ...first, image: () => unpacked(shop) });
-      const writes = writing(at, fault);
-      const { store, book } = await reopen(device, writes);
-      let saved = 0;
-      const said = (sales: number) => {
-        saved = sales;
-      };
-      const end = await Promise.race([trade(store, book, said).then(() => 'ended'), writes.isCut]);
-      const saidBefore = saved;
-      const { book: found } = await reopen(device);
-      expect(found.database.exec('PRAGMA integrity_check')[0]?.values).toEqual([['ok']]);
-      const sales = states(shop).indexOf(stateOf(found.database));
-      expect(sales, `${fault} at write ${at}: ${saidBefore} were saved`).toBeGreaterThanOrEqual(saidBefore);
-      return { end, sales, count: writes.count(), device };
-    }
+  async function day(at?: number, fault?: Fault) {
+    const device = makeDevice();
+    const first = openTracked(SQL, BookFile.of(shop));
+    if (which === 'a book of an earlier release') await device.storeOld(shop);
+    else await device.open().save(which === 'a new book' ? first : { ...first, image: () => unpacked(shop) });
+    const writes = writing(at, fault);
+    const { store, book } = await reopen(device, writes);
+    let saved = 0;
+    const said = (sales: number) => {
+      saved = sales;
+    };
+    const end = await Promise.race([trade(store, book, said).then(() => 'ended'), writes.isCut]);
+    const saidBefore = saved;
+    const { book: found } = await reopen(device);
+    expect(found.database.exec('PRAGMA integrity_check')[0]?.values).toEqual([['ok']]);
+    const sales = states(shop).indexOf(stateOf(found.database));
+    expect(sales, `${fault} at write ${at}: ${saidBefore} were saved`).toBeGreaterThanOrEqual(saidBefore);
+    return { end, sales, count: writes.count(), device };
+  }
 
-    const { count, sales } = await day();
-    expect(sales).toBeGreaterThan(4);
-    expect(count).toBeGreaterThan(10);
-    for (const fault of ['cut before', 'cut after', 'full'] as const) {
-      // A phone's files are written as text, which takes far longer.
-      const every = where === 'phone' && fault !== 'cut before' ? 5 : 1;
-      for (let at = 0; at < count; at += every) await day(at, fault);
-    }
-  },
-);
+  const { count, sales } = await day();
+  expect(sales).toBeGreaterThan(4);
+  expect(count).toBeGreaterThan(10);
+  for (const fault of ['cut before', 'cut after', 'full'] as const) {
+    // A phone's files are written as text, which takes far longer.
+    const every = where === 'phone' && fault !== 'cut before' ? 5 : 1;
+    for (let at = 0; at < count; at += every) await day(at, fault);
+  }
+});
 
 test.each(
   ['browser', 'phone'].flatMap((where) =>

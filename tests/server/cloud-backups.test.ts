@@ -24,8 +24,6 @@ test('a backup that the server keeps outlives a fresh start, and can be restored
 test('with daily backups on, the server keeps one with the first call of each day', async ({ server }) => {
   const owner = await server.signUp();
   const originsOf = async () => {
-    // It is made beside the call that began the day.
-    await new Promise((done) => setTimeout(done, 300));
     const { backups } = await owner.get('/backup/history');
     return backups.map(({ origin }: Answer) => origin);
   };
@@ -36,7 +34,8 @@ test('with daily backups on, the server keeps one with the first call of each da
   server.pass({ days: 1 });
   await owner.get('/settings');
   await owner.get('/settings');
-  expect(await originsOf()).toEqual(['automatic']);
+  // It is made beside the call that began the day.
+  await expect.poll(originsOf).toEqual(['automatic']);
   expect(await owner.post('/backup/snapshot', {})).toMatchObject({
     filename: expect.stringMatching(/^backup-.*json$/),
   });

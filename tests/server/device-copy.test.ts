@@ -50,7 +50,7 @@ async function nextCopy(epoch = 0) {
       expect(rows.get('SELECT upto FROM copy_state')).toEqual({ upto: server_seq });
       return rows;
     },
-    { timeout: 30_000, interval: 100 },
+    { interval: 100 },
   );
 }
 
@@ -161,7 +161,7 @@ test('once the books begin anew, the copy is made at the first question of a dev
   await owner.post('/auth/step-up', { password: owner.password });
   await owner.post('/backup/restore', { backup: await owner.get('/backup'), confirm: true });
   const { data_epoch } = await owner.post('/sync/handshake', {});
-  await vi.waitFor(async () => expect((await ask(data_epoch)).status).toBe(200), { timeout: 20_000, interval: 100 });
+  await vi.waitFor(async () => expect((await ask(data_epoch)).status).toBe(200), { interval: 100 });
 });
 
 test('only who may keep the whole book gets its copy, and only while the account is open', async () => {

@@ -151,12 +151,12 @@ test('changes are no longer sent once whoever asked for them has lost that right
     expect(await isActive()).toBe(false);
     expect((await owner.get('/integrations/health')).webhooks).toMatchObject({ active_endpoints: 1 });
     await owner.post('/categories', { name: 'Grains' });
-    await vi.waitFor(() => expect(sent).toEqual(['https://203.0.112.9/owner']), { timeout: 20_000, interval: 200 });
+    await vi.waitFor(() => expect(sent).toEqual(['https://203.0.112.9/owner']), { interval: 200 });
 
     await owner.patch(`/webhooks/${id}`, { active: true });
     expect(await isActive()).toBe(true);
     await owner.post('/categories', { name: 'Spices' });
-    await vi.waitFor(() => expect(sent).toContain('https://203.0.112.9/leaver'), { timeout: 20_000, interval: 200 });
+    await vi.waitFor(() => expect(sent).toContain('https://203.0.112.9/leaver'), { interval: 200 });
   } finally {
     await server.close();
   }
@@ -188,10 +188,10 @@ test('a change is sent to who asked for it, signed, and again until somebody tak
     await owner.post('/categories', { name: 'Grains' });
     const isWaiting = async () =>
       expect(await deliveries((id) => id === silent.id)).toMatchObject([{ status: 'processing' }]);
-    await vi.waitFor(isWaiting, { timeout: 20_000, interval: 200 });
+    await vi.waitFor(isWaiting, { interval: 200 });
     const { id } = await owner.post('/products', { name: 'Rice 5 kg', selling_price: '1500' });
 
-    await vi.waitFor(() => expect(sent.length).toBeGreaterThanOrEqual(2), { timeout: 20_000, interval: 200 });
+    await vi.waitFor(() => expect(sent.length).toBeGreaterThanOrEqual(2), { interval: 200 });
     const [message] = sent.filter(({ url }) => url.endsWith('key=1'));
     const { headers = {}, body = '' } = message ?? {};
     const signature = createHmac('sha256', full.signing_secret).update(`${headers['x-zarlen-timestamp']}.${body}`);
@@ -216,7 +216,7 @@ test('a change is sent to who asked for it, signed, and again until somebody tak
     server.pass({ minutes: 2 });
     const isDelivered = async () =>
       expect((await deliveries()).every(({ status }) => status === 'delivered')).toBe(true);
-    await vi.waitFor(isDelivered, { timeout: 20_000, interval: 200 });
+    await vi.waitFor(isDelivered, { interval: 200 });
     const ofEvent = sent.filter(
       ({ headers: sentWith }) => sentWith['x-zarlen-event-id'] === headers['x-zarlen-event-id'],
     );

@@ -65,7 +65,7 @@ test('what comes again is posted once, on its day, through a whole year', async 
   expect(weeks).toHaveLength(46);
   expect(await balances(owner, '6000')).toEqual([`${(13 + 3 + 4 + 46) * 100}.00`]);
   expect((await owner.get('/recurring')).executed).toEqual([]);
-}, 60_000);
+});
 
 test('a closed month stays as it is, and a run is posted once however often somebody asks', async ({ server }) => {
   const { owner, plan } = await openOffice(server);
@@ -322,7 +322,7 @@ test('rent is posted once for each month, on its day, through a pause and a clos
     ...['2028-09-30', '2028-10-31', '2028-11-30', '2028-12-31'],
   ]);
   expect(await balances(owner, '6000')).toEqual(['1100.00']);
-}, 60_000);
+});
 
 test('a pause leaves out what came due in it, and of what was due before only what is closed', async ({ server }) => {
   const { owner, account } = await openOffice(server);

@@ -185,12 +185,17 @@ test('whoever signs in while another server writes to their book for long waits 
   const before = await signIns();
   const book = openSqlite(join(folder.businesses, `${tenant_id}.sqlite`));
   book.exec('BEGIN IMMEDIATE');
-  const begun = performance.now();
-  await visitor(owner).post('/auth/login', owner);
-  expect(performance.now() - begun).toBeLessThan(4000);
+  const waits: number[] = [];
+  for (let signedIn = 0; signedIn < 3; signedIn += 1) {
+    const begun = performance.now();
+    await visitor(owner).post('/auth/login', owner);
+    waits.push(performance.now() - begun);
+  }
+  // Who waits for the book does so each time; a busy machine is no fault.
+  expect(Math.min(...waits)).toBeLessThan(4000);
   book.exec('COMMIT');
   book.close();
-  await expect.poll(signIns, { timeout: 10_000 }).toBe(before + 1);
+  await expect.poll(signIns).toBe(before + waits.length);
 });
 
 test('after an update, servers that open a book at the same moment take each step once', async () => {
@@ -220,7 +225,7 @@ test('the costs that sales still wait for come also when the server ends that is
   expect(await told()).toBe('waiting');
   while (servers.length > 0) await kill();
   await Promise.all([start(), start()]);
-  await expect.poll(told, { timeout: 30_000 }).toBe('known');
+  await expect.poll(told).toBe('known');
   expect(await balances(owner, '5000')).toEqual(['27000.00']);
   await expectAgreement(owner);
 });

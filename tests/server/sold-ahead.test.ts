@@ -171,9 +171,9 @@ test('what thousands of goods had cost is put right by every door, and a repeat 
   const cost = async () => (await balances(owner, '5000'))[0];
   await till.do(['product', { id, cost_price_minor: 3000, field_hlc: { cost_price_minor: till.stamp() } }]);
   // The first get their cost at once, and the others while the shop goes on.
-  await expect.poll(cost, { timeout: 30_000 }).toBe('36000.00');
+  await expect.poll(cost).toBe('36000.00');
   const wrong = await buy(owner, id, '2000', '10');
-  await expect.poll(cost, { timeout: 30_000 }).toBe('12000.00');
+  await expect.poll(cost).toBe('12000.00');
 
   const body = { id: randomUUID(), reason: 'Mistake', with_payments: true };
   const key = { 'idempotency-key': randomUUID() };

@@ -12,7 +12,6 @@ import { balances, expectAgreement } from './proved.ts';
 
 test.for([3, 8])(
   'whatever is posted is taken back on its own day, by whomever, and never before it where the month is closed (seed %i)',
-  { timeout: 120_000 },
   async (seed, { server }) => {
     const { below, pick } = dice(seed);
     const owner = await server.signUp({ country_code: 'PK' });

@@ -45,7 +45,7 @@ test('no content of a write breaks the server or the books', async ({ server }) 
     }
   }
   await expectAgreement(owner);
-}, 60_000);
+});
 
 test('a code that is taken is named as that', async ({ server }) => {
   const owner = await server.signUp();

@@ -33,9 +33,7 @@ test('it prints its address, serves, and stops when asked to', async () => {
   expect(await once(program, 'exit')).toEqual([0, null]);
 });
 
-test('a damaged letter in one book is felt by nobody else, and that book is set aside', {
-  timeout: 120_000,
-}, async () => {
+test('a damaged letter in one book is felt by nobody else, and that book is set aside', async () => {
   const program = await start();
   const [line] = await once(program.stdout, 'data');
   const signUp = async (name: string) => {

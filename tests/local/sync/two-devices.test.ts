@@ -125,7 +125,6 @@ function manifestOf(db: SqliteLike): Record<string, string> {
 
 withServer.for([3, 58, 1_947])(
   'two devices that are offline half of the time and meet on a bad road agree in the end (seed %i)',
-  { timeout: 60_000 },
   async (seed, { server }) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const random = dice(seed);

@@ -154,7 +154,7 @@ test('what a book keeps of each account, day and product is the sum of its lines
       expect(copy.get('SELECT upto FROM copy_state')).toEqual({ upto: latest });
       expectKept(copy, 'a ready-made copy');
     },
-    { timeout: 30_000, interval: 100 },
+    { interval: 100 },
   );
 
   await owner.post('/auth/step-up', { password: owner.password });

@@ -82,7 +82,6 @@ const shownIn = ({ items, customers, invoices, bills, payments }: ShellBook) => 
 
 test.each([4, 6])(
   'whichever of its two books hears of a change first, a device shows what a new one does (seed %i)',
-  { timeout: 60_000 },
   async (seed) => {
     const random = dice(seed);
     const { below, pick } = random;

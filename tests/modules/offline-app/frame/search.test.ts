@@ -26,7 +26,7 @@ async function openSearch() {
   vi.stubGlobal('ZarlenModules', { routes: { '/ledger': screen, '/customers': screen } });
   vi.stubGlobal('visualViewport', null);
   const pages = openPages({ more: [installSearch, () => ({ installSearchNavigation })] });
-  const options = await vi.waitFor(() => lent ?? Promise.reject(), { timeout: 10_000 });
+  const options = await vi.waitFor(() => lent ?? Promise.reject());
   const text = () => pages.shell.$('.page.on .mod-host')?.textContent;
   return { ...pages, ...options, navigation, text };
 }
