@@ -26,8 +26,11 @@ export interface IndexedStoreOptions {
   lost?: () => void;
 }
 
-/** In some private windows a browser answers neither yes nor no. */
-const OPEN_LIMIT_MS = 5_000;
+/**
+ * In some private windows a browser answers neither yes nor no. A page that was held up for longer hears of the time and of the answer
+ * at once, in any order: so it waits in two parts.
+ */
+const HALF_OPEN_LIMIT_MS = 2_500;
 
 export function indexedStore(timers: Timers, options: IndexedStoreOptions): IndexedStore {
   const { name, stores, busy = timedOut, aborted = 'IndexedDB write aborted', lost = () => {} } = options;
@@ -64,7 +67,9 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
         givenUp = true;
         reject(busy());
       };
-      const stopTimer = timers.after(OPEN_LIMIT_MS, giveUp);
+      let stopTimer = timers.after(HALF_OPEN_LIMIT_MS, () => {
+        stopTimer = timers.after(HALF_OPEN_LIMIT_MS, giveUp);
+      });
       request.onblocked = giveUp;
       request.onupgradeneeded = () => {
         if (givenUp) return request.transaction?.abort();

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { indexedStore } from '../../public/platform/indexed-store.ts';
+import { timersFrom } from '../../public/platform/timers.ts';
 import { fakePlatform } from '../fakes/platform.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -16,4 +17,24 @@ test('a save fails when the browser closes the database under it, as it does on 
   // The transaction itself hears nothing more.
   const saving = store.transact('image', 'readwrite', () => void db.dispatchEvent(new Event('close')));
   await expect(saving).rejects.toThrow('Not stored');
+});
+
+test('a page that was held up while its database opened works with it, though the time to wait is over', async () => {
+  const due: (() => void)[] = [];
+  const timers = timersFrom((_ms, work) => {
+    due.push(work);
+    return () => {};
+  });
+  const transaction = () => {
+    const own = { db, error: null, oncomplete() {} };
+    setTimeout(() => own.oncomplete());
+    return own;
+  };
+  const db = Object.assign(new EventTarget(), { transaction });
+  const request = { result: db, onsuccess() {} };
+  vi.stubGlobal('indexedDB', { open: () => request });
+  const reading = indexedStore(timers, { name: 'books', stores: {} }).transact('image', 'readonly', () => 'read');
+  due.shift()?.();
+  request.onsuccess();
+  expect(await reading).toBe('read');
 });
