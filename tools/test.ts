@@ -80,9 +80,18 @@ async function printTotals() {
     totals.failed += report.numFailedTests + unloaded.length;
     const tests = report.testResults.flatMap(({ assertionResults }) => assertionResults);
     const late = tests.filter(({ status, failureMessages }) => status === 'passed' && failureMessages.length > 0);
-    retried.push(...late.map(({ fullName }) => fullName.trim()));
+    retried.push(
+      ...late.map(({ fullName, failureMessages }) => [fullName.trim(), ...failureMessages.map(ownLines)].join('\n')),
+    );
     await rm(file);
   }
-  for (const name of retried) console.log(`Passed only after another try: ${name}`);
+  for (const test of retried) console.log(`Passed only after another try: ${test}`);
   if (hasRun) console.log(`${totals.passed} passed, ${totals.failed} failed`);
 }
+
+/** What went wrong, and where in our files. */
+const ownLines = (failure: string) =>
+  failure
+    .split('\n')
+    .filter((line) => !/node_modules|<anonymous>/.test(line))
+    .join('\n');
