@@ -43,7 +43,12 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
   const { phone, storage, timers } = platform;
   const claims = createBookClaims(platform);
   let latest: LocalDatabaseAdapter | null = null;
-  const images = indexedStore(timers, { name: 'dodevav-canonical', stores: { [IMAGES]: {} }, lost: storeAgain });
+  const images = indexedStore(timers, {
+    name: 'dodevav-canonical',
+    stores: { [IMAGES]: {} },
+    isNeeded: true,
+    lost: storeAgain,
+  });
   const templates = release && !phone?.files ? { images, release } : null;
 
   function namesFor(tenantId: string): BookNames {

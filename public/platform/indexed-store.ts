@@ -20,6 +20,8 @@ export interface IndexedStoreOptions {
   stores: Readonly<Record<string, IDBObjectStoreParameters>>;
   /** The failure when another tab blocks the database or the browser gives no answer. */
   busy?: () => Error;
+  /** Without it the books can't be opened. */
+  isNeeded?: true;
   /** The message when the browser ends a transaction without saying why. */
   aborted?: string;
   /** Called when the database was closed from outside, as when somebody clears the browser's data under the open page. */
@@ -27,13 +29,14 @@ export interface IndexedStoreOptions {
 }
 
 /**
- * In some private windows a browser answers neither yes nor no. A page that was held up for longer hears of the time and of the answer
- * at once, in any order: so it waits in two parts.
+ * In some private windows a browser answers neither yes nor no. Who can do without the database hears it soon; what nothing works
+ * without is waited for as long as a slow phone may need while it starts.
  */
-const HALF_OPEN_LIMIT_MS = 2_500;
+const [OPEN_LIMIT_MS, NEEDED_LIMIT_MS] = [5_000, 30_000];
 
 export function indexedStore(timers: Timers, options: IndexedStoreOptions): IndexedStore {
   const { name, stores, busy = timedOut, aborted = 'IndexedDB write aborted', lost = () => {} } = options;
+  const limitMs = options.isNeeded ? NEEDED_LIMIT_MS : OPEN_LIMIT_MS;
   let opening: Promise<IDBDatabase> | undefined;
 
   /** A failed or closed connection is forgotten, so that the next call tries again. */
@@ -67,8 +70,9 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
         givenUp = true;
         reject(busy());
       };
-      let stopTimer = timers.after(HALF_OPEN_LIMIT_MS, () => {
-        stopTimer = timers.after(HALF_OPEN_LIMIT_MS, giveUp);
+      // A page that was held up hears of the time and of the answer at once, in any order: so it waits in two parts.
+      let stopTimer = timers.after(limitMs / 2, () => {
+        stopTimer = timers.after(limitMs / 2, giveUp);
       });
       request.onblocked = giveUp;
       request.onupgradeneeded = () => {

@@ -54,7 +54,7 @@ const MAX_DOUBLINGS = 10;
 
 /** `lost`: called when the records may have been cleared away under the open page. */
 export function createLockRecords({ clock, timers, phone }: Platform, lost: () => void): LockRecords {
-  const store = indexedStore(timers, { name: 'dodevav_lock', stores: { [LOCKS]: {} }, lost });
+  const store = indexedStore(timers, { name: 'dodevav_lock', stores: { [LOCKS]: {} }, isNeeded: true, lost });
 
   async function transact<Result>(mode: 'readonly' | 'readwrite', work: (locks: IDBObjectStore) => Promise<Result>) {
     try {
