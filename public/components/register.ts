@@ -152,10 +152,6 @@ export function openRegister<List extends Listed<Identified>>(
     }
   }
 
-  for (const event of ['zarlen:server-reached', 'zarlen:online-session-ready'] as const) {
-    listen(window, event, () => awaits && ask(number, true), { signal: page.signal });
-  }
-
   /** What is shown may be outdated, and stays until the server answers. */
   function askForNewer(): Promise<void> {
     if (shown) awaits ??= 'newer';
@@ -164,15 +160,19 @@ export function openRegister<List extends Listed<Identified>>(
 
   // This device has sent what was entered without a connection, or in a form of the shell over the page, such as that for a payment.
   const afterUpload = debounce(askForNewer);
-  const hearUpload = (_: unknown, event: Event) => newest > 0 && isUploaderNotice(event) && afterUpload();
-  listen(window, 'zarlen:server-write', hearUpload, { signal: page.signal });
 
   // The rows say which of them has a request that can only be sent again. The focus goes back to its button first.
   const drawAgain = () => {
     const list = shown;
     if (list && list.rows.length > 0 && awaits !== 'any' && page.active()) show((next) => draw(next, list));
   };
-  listen(window, 'zarlen:request-left', () => queueMicrotask(drawAgain), { signal: page.signal });
+  const askMissing = () => awaits && ask(number, true);
+  hear(host, {
+    'zarlen:server-reached': askMissing,
+    'zarlen:online-session-ready': askMissing,
+    'zarlen:server-write': (event) => newest > 0 && isUploaderNotice(event) && afterUpload(),
+    'zarlen:request-left': () => queueMicrotask(drawAgain),
+  });
 
   /** The list and its card push down what stands below them. Only the buttons of a dialog have their own place. */
   function markComing(isComing: boolean): void {
@@ -239,6 +239,29 @@ export function openRegister<List extends Listed<Identified>>(
   });
 
   return { load: () => ask(1), reload: () => ask(number, true) };
+}
+
+const HEARD = [
+  'zarlen:server-reached',
+  'zarlen:online-session-ready',
+  'zarlen:server-write',
+  'zarlen:request-left',
+] as const;
+type Hearing = Readonly<Record<(typeof HEARD)[number], (event: Event) => unknown>>;
+
+/** What each list does then. Nobody holds one that was left: a page stays open all day, and each change of its tab leaves one. */
+const hearings = new WeakMap<Element, Hearing>();
+let isListening = false;
+
+function hear(host: Element, hearing: Hearing): void {
+  hearings.set(host, hearing);
+  if (isListening) return;
+  isListening = true;
+  for (const name of HEARD) {
+    listen(window, name, (_, event) => {
+      for (const list of document.querySelectorAll('.is-paged')) hearings.get(list)?.[name](event);
+    });
+  }
 }
 
 /** What most lists say when they can't be read. */

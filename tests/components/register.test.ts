@@ -172,3 +172,24 @@ test('what had no answer can be tried again at once, and is listed as it is now'
   isRead = true;
   await vi.waitFor(() => expect(shown()).toEqual(['job-done']));
 });
+
+test('a list that gave way to that of another tab is never drawn again', async () => {
+  document.body.innerHTML = '<div id="host"></div>';
+  const drawn: string[] = [];
+  const tabsPage = definePage(async (page) => {
+    for (const tab of ['bought', 'ordered']) {
+      page.root.innerHTML = '<section></section>';
+      const list = openRegister(page, page.root.firstElementChild as HTMLElement, {
+        read: async () => ({ rows: jobsFrom(0, 1) }),
+        draw: () => drawn.push(tab),
+        empty: () => ({ icon: 'box', title: '' }),
+        failure: unavailable('box', ''),
+      });
+      await list.load();
+    }
+  });
+  await tabsPage(document.querySelector('#host') as HTMLElement, new URLSearchParams());
+  send(window, 'zarlen:request-left');
+  await Promise.resolve();
+  expect(drawn).toEqual(['bought', 'ordered', 'ordered']);
+});
