@@ -63,7 +63,7 @@ test('a right that the owner takes from the cashier leaves the till of who is si
     await till.evaluate(() => window.dispatchEvent(new Event('focus')));
     return counter.count();
   };
-  await expect.poll(comeBack, { timeout: 10_000 }).toBe(0);
+  await expect.poll(comeBack).toBe(0);
 });
 
 test('while a module is switched on, the others can’t be pressed, and afterwards they can', async ({ shop }) => {

@@ -43,9 +43,9 @@ test('the dashboard says what was earned and spent, and what the server knows, a
   await expect.poll(() => isOpen(office, 'dashboardTrends')).toBe(true);
 
   // What somebody closes stays closed, on every device of theirs.
-  const isKept = office.waitForResponse(/\/api\/auth\/choices/);
   await office.locator('#dashboardTrends > summary').click();
-  await isKept;
+  const kept = async () => (await owner.post('/auth/choices', {})).choices.dashboard_trends;
+  await expect.poll(kept).toBe('closed');
   const home = await shop.open({ width: 1280 });
   await home.locator('#dashSource.is-ledger').waitFor();
   await expect.poll(() => isOpen(home, 'dashboardTrends')).toBe(false);

@@ -261,7 +261,7 @@ test('one of many items is found by its code or name, and comes from a supplier 
     });
   }
   const page = await openBook(shop);
-  await expect.poll(() => page.evaluate(() => globalThis.D?.items.length), { timeout: 10_000 }).toBe(45);
+  await expect.poll(() => page.evaluate(() => globalThis.D?.items.length)).toBe(45);
   await openForm(page, 'supplier');
   await page.getByLabel('Supplier name').fill('Bilal Traders');
   await page.click('#formSave');

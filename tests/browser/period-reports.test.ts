@@ -55,7 +55,7 @@ test('the reports of a period are shown, remembered and printed whole, or say wh
   const renewal = page.waitForRequest('**/api/reports/customers?*');
   await page.evaluate(() => dispatchEvent(new CustomEvent('zarlen:remote-change')));
   await renewal;
-  await print.click({ timeout: 5_000 });
+  await print.click();
   await expect.poll(async () => (await printed(page)).length).toBe(2);
   isSlow = false;
 

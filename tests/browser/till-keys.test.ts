@@ -20,7 +20,7 @@ async function openTill({ owner, open }: Shop): Promise<Page> {
 
 async function comeBack(page: Page): Promise<Page> {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-  await expect.poll(() => page.evaluate(() => globalThis.D?.items.length), { timeout: 10_000 }).toBe(NAMES.length);
+  await expect.poll(() => page.evaluate(() => globalThis.D?.items.length)).toBe(NAMES.length);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await page.locator('[data-add]').first().waitFor();
   return page;
