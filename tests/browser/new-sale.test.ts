@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { register, reviewAll } from '../server/register.ts';
-import { businessDay, openByMenu, type Shop, test, type View } from './harness.ts';
+import { businessDay, goOffline, openByMenu, type Shop, test, type View } from './harness.ts';
 import { answerAfter } from './late-storage.ts';
 
 /** The invoice form of a registered shop that sells rice at 18 %, zero-rated bread, and brings both home. */
@@ -330,6 +330,9 @@ test('the date and the tax of an invoice stay for the next one, and say so, unti
   expect(await page.inputValue('#saleDate')).toBe(earlier);
   await page.locator('[data-tender]').first().click();
   await save(page).click();
+  // The goods were entered only today.
+  await page.getByLabel('Before the stock was counted').check();
+  await save(page).click();
   await page.getByRole('button', { name: 'New Invoice' }).click();
   await page
     .locator('.till__done')
@@ -371,6 +374,19 @@ test('whoever writes an invoice down after the stock was counted says whether it
   await done.click();
   expect(await onHand()).toBe('16');
   expect(await page.getByText('When did this happen?').count()).toBe(0);
+
+  // Without a connection the device asks by what it knows of the count.
+  const known = `SELECT 1 FROM stock_movements WHERE movement_type = 'count'`;
+  await expect.poll(() => page.evaluate((sql) => ZarlenDB?.db?.get(sql) !== undefined, known)).toBe(true);
+  await goOffline(page);
+  await sell(calendarShift(businessDay(), -1));
+  await page.getByText('When did this happen?').waitFor();
+  await page.getByLabel('Before the stock was counted').check();
+  await save(page).click();
+  await done.click();
+  await page.context().setOffline(false);
+  await expect.poll(async () => (await shop.owner.get('/sales')).length, { timeout: 20_000 }).toBe(3);
+  expect(await onHand()).toBe('16');
 });
 
 test('a manager finds the open invoice again after a reload', async ({ shop }) => {

@@ -484,6 +484,32 @@ test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', as
   expect((await countedBefore(enter({}))) === undefined).toBe(isDated);
 });
 
+test.for(['FIFO', 'LIFO', 'WAC'])(
+  'what was sold before its opening stock was typed was there when the book began, whoever writes it down later, by %s',
+  async (costing_method, { server }) => {
+    const owner = await server.signUp();
+    await owner.put('/settings/costing-method', { costing_method });
+    const sale_date = server.now().toISOString().slice(0, 10);
+    const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
+    const { id: product_id } = await owner.post('/products', rice);
+    const items = [{ product_id, qty: '3', unit_price: '15' }];
+    const sell = (keeps_count: boolean | null, more = { sale_date }) =>
+      owner.post('/sales', { payment_method: 'cash', items, keeps_count, ...more });
+    // What is sold on that day is sold without a question.
+    await sell(null);
+    server.pass({ hours: 24 });
+    expect(await countedBefore(sell(null))).toMatchObject([{ kept: '17', otherwise: '14' }]);
+    const late = await sell(true);
+    const books = () => balances(owner, '1200', '3900', '5000', '5100');
+    expect(await books()).toEqual(['170.00', '-230.00', '60.00', '0']);
+    // Its answer was lost once.
+    for (const _ of [1, 2]) await owner.post(`/sales/${late.id}/reverse`, { reason: 'Never happened' });
+    expect(await books()).toEqual(['170.00', '-200.00', '30.00', '0']);
+    await sell(false);
+    expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '14', value: '140.00' }]);
+  },
+);
+
 test('goods of an order are in the stock once, whether they were counted before their delivery was written down or taken back', async ({
   server,
 }) => {

@@ -410,6 +410,10 @@ test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
       expect(await balances(owner, '1200', '5000', '3900', '5100')).toEqual(['320.00', '80.00', '0', '0']);
     }
     await expectAgreement(owner);
+    // It never came after all. The goods were there all the same.
+    await owner.post(`/purchases/${sent.entity_id}/reverse`, { reason: 'Never came' });
+    expect((await owner.get(`/products/${id}`)).stock_qty).toBe('8');
+    await expectAgreement(owner);
   },
 );
 

@@ -47,6 +47,7 @@ export function saleFromPayload(
     taxCode: sale.text('tax_code'),
     priceMode: sale.oneOf('price_mode', 'exclusive', 'inclusive'),
     taxMinor: sale.whole('tax_minor'),
+    keepsCount: sale.answer('keeps_count'),
     items: sale.list('items').map((line) => ({ ...lineTerms(line), productId: line.text('product_id') ?? '' })),
     serviceLines: sale.list('service_items').map((line) => ({
       ...lineTerms(line),

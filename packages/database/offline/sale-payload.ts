@@ -21,7 +21,7 @@ export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, 
   const isDocument = sale.calculationVersion === 2;
   const paidInto = plan ? plan.toldAccount : sale.cashAccountId;
   return {
-    ...(plan && { id: plan.id, pharmacy_policy: sale.pharmacyPolicy ?? undefined }),
+    ...(plan && { id: plan.id, pharmacy_policy: sale.pharmacyPolicy ?? undefined, keeps_count: sale.keepsCount }),
     customer_id: sale.customerId || null,
     ...settlement(sale.receipt),
     // Cash goes without saying.

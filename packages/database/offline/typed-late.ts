@@ -1,5 +1,5 @@
 import { calendarShift } from '../../shared/calendar-day.ts';
-import { magnitude } from '../../shared/decimal.ts';
+import { magnitude, sum } from '../../shared/decimal.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { qtyToScaled, quantityText } from './exact-amounts.ts';
 import { localStockOnHandScaled } from './stock-on-hand.ts';
@@ -14,6 +14,8 @@ export const countsSince = (billDate: string): string => calendarShift(billDate,
 export const mayBeDelivery = (found: bigint, came: bigint): boolean => 2n * magnitude(found) >= magnitude(came);
 
 export const FOUND_MORE = 'A stock count has found more of these goods than the books had. Say when they came.';
+
+export const WERE_COUNTED = 'These goods have been counted. Say when this happened.';
 
 /** The movements of a stock count, and of what corrected it. What was found or broke otherwise is an adjustment. */
 export const COUNTED = 'count';
@@ -40,15 +42,42 @@ export function quantityOfEach(lines: readonly Line[]): ReadonlyMap<string, bigi
 /** Goods of a bill that a device knows to have been found by a count, and that the books hadn't. */
 export function foundBefore(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
   return [...quantityOfEach(lines)].flatMap(([productId, came]) => {
-    const known = db.get(
-      `SELECT (SELECT name FROM products WHERE id = ?1) AS name, SUM(qty_delta_scaled) AS found
-       FROM stock_movements WHERE product_id = ?1 AND warehouse_id = ?3 AND movement_date >= ?4 AND sync_state <> 'deleted'
-         AND source_id IN (SELECT source_id FROM stock_movements WHERE product_id = ?1 AND movement_type = ?2)`,
-      [productId, COUNTED, warehouseId, countsSince(day)],
-    );
-    const found = BigInt(Number(known?.found ?? 0));
-    if (found <= 0n || !mayBeDelivery(found, came)) return [];
-    const onHand = localStockOnHandScaled(db, productId, warehouseId);
-    return [{ name: String(known?.name), kept: quantityText(onHand), otherwise: quantityText(onHand + came) }];
+    const found = sum(countsOf(db, { productId, warehouseId, since: countsSince(day) }));
+    return found > 0n && mayBeDelivery(found, came) ? [stockAfter(db, { productId, warehouseId, moved: came })] : [];
   });
+}
+
+/** Goods of a sale that a device knows to have been counted since its day, or for the first time after it. */
+export function countedAfter(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
+  return [...quantityOfEach(lines)].flatMap(([productId, left]) => {
+    const isCounted = countsOf(db, { productId, warehouseId, since: day }).some((changed) => changed !== 0n);
+    const opened =
+      "SELECT 1 FROM stock_movements WHERE product_id = ? AND movement_type = 'opening_stock' AND movement_date > ?";
+    return isCounted || db.get(opened, [productId, day])
+      ? [stockAfter(db, { productId, warehouseId, moved: -left })]
+      : [];
+  });
+}
+
+interface Shelf {
+  readonly productId: string;
+  readonly warehouseId: string;
+}
+
+/** By how much each count changed the stock, and what corrected one. */
+const countsOf = (db: SqliteLike, { productId, warehouseId, since }: Shelf & { readonly since: string }): bigint[] =>
+  db
+    .all(
+      `SELECT SUM(qty_delta_scaled) AS changed
+       FROM stock_movements WHERE product_id = ?1 AND warehouse_id = ?3 AND movement_date >= ?4 AND sync_state <> 'deleted'
+         AND source_id IN (SELECT source_id FROM stock_movements WHERE product_id = ?1 AND movement_type = ?2)
+       GROUP BY source_id`,
+      [productId, COUNTED, warehouseId, since],
+    )
+    .map(({ changed }) => BigInt(Number(changed)));
+
+function stockAfter(db: SqliteLike, { productId, warehouseId, moved }: Shelf & { readonly moved: bigint }): FoundGoods {
+  const name = String(db.get('SELECT name FROM products WHERE id = ?', [productId])?.name);
+  const onHand = localStockOnHandScaled(db, productId, warehouseId);
+  return { name, kept: quantityText(onHand), otherwise: quantityText(onHand + moved) };
 }

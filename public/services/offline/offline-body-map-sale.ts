@@ -24,6 +24,7 @@ import {
   pickRate,
   pickText,
   pickWord,
+  saidOfCount,
   says,
 } from './offline-body-map-values.ts';
 
@@ -58,6 +59,7 @@ export function saleInput(body: Body, context: MapContext): OfflineSale {
     currency,
     discountMinor: pickAmount(body, currency, 'discount_minor', 'discount') ?? 0,
     taxRatePpm: documentRate,
+    ...saidOfCount(body),
     items: items.map(withRate),
     serviceLines: services.map(withRate),
   };

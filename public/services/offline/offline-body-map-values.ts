@@ -33,6 +33,10 @@ export const pick = (body: Body, ...names: string[]): unknown => names.map((name
 
 export const pickText = (body: Body, ...names: string[]): string | undefined => textOf(pick(body, ...names));
 
+/** What somebody has said of a stock count; null where they can be asked. */
+export const saidOfCount = ({ keeps_count: keepsCount }: Body) =>
+  keepsCount === null || typeof keepsCount === 'boolean' ? { keepsCount } : {};
+
 /** One of the words that the writer knows; it refuses all others itself, in its own terms. */
 export const pickWord = <Word extends string>(body: Body, ...names: string[]) =>
   pickText(body, ...names) as Word | undefined;

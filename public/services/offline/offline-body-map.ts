@@ -21,6 +21,7 @@ import {
   pickRate,
   pickText,
   pickWord,
+  saidOfCount,
   says,
   textOf,
 } from './offline-body-map-values.ts';
@@ -62,7 +63,6 @@ export function frozenBodyToOfflineInput<Kind extends OfflineKind>(
 
 function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
   checkPurchaseTerms(body, currency);
-  const { keeps_count: keepsCount } = body;
   const purchase: OfflinePurchase = {
     id: pickText(body, 'id'),
     supplierId: pickText(body, 'supplier_id', 'supplierId'),
@@ -73,7 +73,7 @@ function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
     taxRatePpm: pickRate(body, 'tax_rate_ppm', 'taxRatePpm'),
     priceMode: pickWord(body, 'price_mode', 'priceMode'),
     taxCode: pickText(body, 'tax_code'),
-    ...((keepsCount === null || typeof keepsCount === 'boolean') && { keepsCount }),
+    ...saidOfCount(body),
     items: linesIn(body.items).map((line) => ({
       productId: pickText(line, 'product_id', 'productId') ?? '',
       qty: pickText(line, 'qty') ?? '',

@@ -12,7 +12,7 @@ import { enabledModules } from '../session/enabled-modules.ts';
 import { type Body, checkPurchaseTerms, isPresent, linesIn, says } from './offline-body-map-values.ts';
 import { beginDurableSave } from './offline-durable-save.ts';
 import { dataUnavailable } from './offline-sales-book.ts';
-import { askWhenItCame, checkOfflineSalePeriod, checkOfflineSaleTax } from './offline-sales-checks.ts';
+import { askWhenItCame, askWhenItLeft, checkOfflineSalePeriod, checkOfflineSaleTax } from './offline-sales-checks.ts';
 import type { OfflineStockDrafts } from './offline-stock-policy-drafts.ts';
 
 /**
@@ -46,6 +46,7 @@ export function createDurableDocuments({ page }: Pick<Platform, 'page'>, drafts:
       const answer = await save.post(path, body, () => {
         checkOfflineSaleTax(body, save.book);
         checkOfflineSalePeriod(body.sale_date, save.book);
+        askWhenItLeft(body, save.book);
       });
       send(page, 'zarlen:offline-sale-saved', { id: answer.id, tenantId: save.book.identity.tenantId });
       return answer;

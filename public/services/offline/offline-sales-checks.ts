@@ -1,6 +1,12 @@
 import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { defaultWarehouse } from '../../../packages/database/offline/posting.ts';
-import { FOUND_MORE, foundBefore } from '../../../packages/database/offline/typed-late.ts';
+import { businessToday, defaultWarehouse } from '../../../packages/database/offline/posting.ts';
+import {
+  countedAfter,
+  FOUND_MORE,
+  type FoundGoods,
+  foundBefore,
+  WERE_COUNTED,
+} from '../../../packages/database/offline/typed-late.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -76,16 +82,40 @@ export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSa
 
 /** Refuses a purchase whose goods a stock count may have found already, until somebody says so. The server asks the same. */
 export function askWhenItCame(purchase: Body, book: LocalBook): void {
-  const place = pick(purchase, 'warehouse_id', 'warehouseId') ?? defaultWarehouse(book);
-  if (purchase.keeps_count !== null || !place) return;
-  const goods = linesIn(purchase.items).map((line) => ({
+  const day = String(pick(purchase, 'purchase_date', 'order_date'));
+  askOfCount(purchase, book, {
+    asks: 'came',
+    sentence: FOUND_MORE,
+    known: (...goods) => foundBefore(book.raw(), day, ...goods),
+  });
+}
+
+/** Refuses a sale of an earlier day whose goods were counted since, likewise. */
+export function askWhenItLeft(sale: Body, book: LocalBook): void {
+  const day = String(sale.sale_date);
+  if (day >= businessToday(book)) return;
+  askOfCount(sale, book, {
+    asks: 'happened',
+    sentence: WERE_COUNTED,
+    known: (...goods) => countedAfter(book.raw(), day, ...goods),
+  });
+}
+
+interface CountQuestion {
+  readonly asks: string;
+  readonly sentence: string;
+  known(place: string, goods: Parameters<typeof foundBefore>[3]): readonly FoundGoods[];
+}
+
+function askOfCount(document: Body, book: LocalBook, { asks, sentence, known }: CountQuestion): void {
+  const place = pick(document, 'warehouse_id', 'warehouseId') ?? defaultWarehouse(book);
+  if (document.keeps_count !== null || !place) return;
+  const goods = linesIn(document.items).map((line) => ({
     productId: String(pick(line, 'product_id', 'productId')),
     qty: String(pick(line, 'qty')),
   }));
-  const day = String(pick(purchase, 'purchase_date', 'order_date'));
-  const counted = foundBefore(book.raw(), day, String(place), goods);
-  if (counted.length === 0) return;
-  throw new ApiError(FOUND_MORE, { status: 409, code: 'COUNTED_SINCE', body: { counted, asks: 'came' } });
+  const counted = known(String(place), goods);
+  if (counted.length > 0) throw new ApiError(sentence, { status: 409, code: 'COUNTED_SINCE', body: { counted, asks } });
 }
 
 /** True when the book has nothing of the ticket, so that it may be changed and entered again. */

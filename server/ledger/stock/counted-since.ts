@@ -12,6 +12,7 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readOwn, voidOwn } from '../own-documents.ts';
+import { closeMovedBefore } from './first-counts.ts';
 import { deliveredGoods, placeNames } from './stock.ts';
 import { type AdjustedItem, postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
@@ -148,6 +149,7 @@ function withdrawCorrections(call: LedgerCall, id: string, went: 'gone' | 'come'
     const isGone = correction.content.items.some(({ qty_delta }) => Number(qty_delta) < 0);
     if (isGone === (went === 'gone')) voidOwn(call, correction);
   }
+  closeMovedBefore(call, id, went);
 }
 
 /** Kept of a document that was entered after counts which had seen its goods already: what corrected them. */
@@ -171,7 +173,7 @@ function answered(
 /** Refuses, and tells the stock of these goods after either answer. */
 export function askOfCount(
   call: LedgerCall,
-  all: readonly (ShelfMove & Miscounted)[],
+  all: readonly (ShelfMove & Pick<Miscounted, 'qty'>)[],
   sentence: string,
   more: object = {},
 ): never {

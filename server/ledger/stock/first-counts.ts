@@ -6,6 +6,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import type { Listed } from '../imports/barcodes.ts';
 import { unitCostOf } from './stock-cost.ts';
@@ -150,8 +151,41 @@ export function openMovedBefore(call: LedgerCall, documentId: string, movedAt: s
      GROUP BY m.product_id, m.warehouse_id`,
     [movedAt, tenant.id, documentId],
   );
-  for (const row of moved) openMore(call, { ...row, day: reversalDay(call, String(row.day)) });
+  const opened = moved.map((row) => ({ ...row, day: reversalDay(call, String(row.day)) }));
+  for (const row of opened) openMore(call, row);
+  if (opened.length > 0) keepDetails(call, documentId, { opened_before: opened } satisfies OpenedBefore);
 }
+
+/** What a document that had moved before the first count has changed of the opening stock. */
+interface OpenedBefore {
+  readonly opened_before: readonly SqlRow[];
+}
+
+/** Takes that back with the document, which never moved anything: what had come must be there before it can go. */
+export function closeMovedBefore(call: LedgerCall, documentId: string, went: 'gone' | 'come'): void {
+  const { opened_before: opened = [] } = readDetails<OpenedBefore>(call, documentId);
+  const isNow = ({ qty }: SqlRow) => Number(qty) < 0 === (went === 'gone');
+  const now = opened.filter(isNow);
+  for (const row of now) {
+    openMore(call, { ...row, qty: -Number(row.qty), day: reversalDay(call, String(row.day)) });
+  }
+  const opened_before = opened.filter((row) => !isNow(row));
+  if (now.length > 0) keepDetails(call, documentId, { opened_before } satisfies OpenedBefore);
+}
+
+/** Which of these goods were counted for the first time between two moments, or on the mornings after a day. */
+export const firstCounted = <Move extends { readonly productId: string }>(
+  { book }: LedgerCall,
+  moves: readonly Move[],
+  { day, from, to }: { readonly day: string; readonly from: string; readonly to: string | undefined },
+): readonly Move[] =>
+  moves.filter(({ productId }) =>
+    book.get(
+      `SELECT 1 FROM server_first_counts
+       WHERE product_id = ?1 AND iif(hlc = '', day > ?2, hlc > ?3 AND (?4 IS NULL OR hlc <= ?4))`,
+      [productId, day, from, to ?? null],
+    ),
+  );
 
 function openMore(call: LedgerCall, { product_id, warehouse_id, qty, unit_cost_minor, day }: SqlRow): void {
   postOpeningStock(call, uuidv7(), {

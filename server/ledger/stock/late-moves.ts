@@ -1,6 +1,11 @@
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
-import { countsSince, FOUND_MORE, quantityOfEach } from '../../../packages/database/offline/typed-late.ts';
+import {
+  countsSince,
+  FOUND_MORE,
+  quantityOfEach,
+  WERE_COUNTED,
+} from '../../../packages/database/offline/typed-late.ts';
 import { businessDay, businessDaySpan } from '../../../packages/shared/business-day.ts';
 import { decodeHlc, encodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Call } from '../../http/route.ts';
@@ -16,7 +21,7 @@ import {
   type ShelfMove,
   TAKEN_BACK,
 } from './counted-since.ts';
-import { openMovedBefore } from './first-counts.ts';
+import { firstCounted, openMovedBefore } from './first-counts.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
@@ -32,6 +37,8 @@ export interface Entered {
   readonly enteredAt?: string | undefined;
   /** Its date is that on which the goods moved. A bill often gets that of the day on which it is typed. */
   readonly isDated?: boolean;
+  /** What the very first count of its goods had seen already changes their opening stock. */
+  readonly isTrade?: boolean;
 }
 
 /** What lines take out of a place, the main one if none is named. */
@@ -85,7 +92,7 @@ interface Late {
  */
 function lateOf(
   call: LedgerCall,
-  { moves, keepsCount: keeps, enteredAt, isDated, ...entered }: Entered,
+  { moves, keepsCount: keeps, enteredAt, isDated, isTrade, ...entered }: Entered,
 ): Late | undefined {
   const day = entered.day ?? call.today;
   const since = isDated ? day : countsSince(day);
@@ -96,11 +103,15 @@ function lateOf(
       countedWhen(call, moves, { since, isSaid: keeps === true }) ?? (isDated ? beginOf(call, day) : undefined);
     // What waited on a device since before the count, the count had seen anyway.
     const seen = at && !(enteredAt && at > enteredAt) ? missedBy(call, moves, since, at) : [];
-    if (at && seen.length > 0) {
+    const first = at && isTrade ? firstCounted(call, moves, { day, from: at, to: enteredAt }) : [];
+    if (at && seen.length + first.length > 0) {
       if (keeps) return { at, seen };
       const came = !isDated && seen.every(({ qty }) => qty < 0n);
-      const all = seen.map((one) => ({ ...one, moved: one.qty }));
-      askOfCount(call, all, came ? FOUND_MORE : COUNTED, { asks: came ? 'came' : 'happened' });
+      const all = [...seen, ...first.map(({ moved: qty, ...shelf }) => ({ ...shelf, qty }))].map((one) => ({
+        ...one,
+        moved: one.qty,
+      }));
+      askOfCount(call, all, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
     }
   }
   return enteredAt === undefined ? undefined : { at: enteredAt, seen: missedBy(call, moves, day, enteredAt) };
@@ -111,8 +122,6 @@ const beginOf = ({ tenant }: LedgerCall, day: string): string =>
 
 const dayEntered = ({ now, tenant }: LedgerCall, enteredAt: string | undefined): string =>
   businessDay(enteredAt ? new Date(decodeHlc(enteredAt)?.physical ?? now) : now, tenant.timezone);
-
-const COUNTED = 'These goods have been counted. Say when this happened.';
 
 /** Posts a purchase. */
 export function bringIn(
@@ -130,7 +139,7 @@ export function bringIn(
 export function takeOut(call: LedgerCall, sale: OfflineSale, enteredAt: string | undefined, post: () => Posted) {
   const { id, saleDate: day, warehouseId, items, keepsCount } = sale;
   const moves = taken(call, warehouseId, items ?? []);
-  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt, isDated: true }, post);
+  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt, isDated: true, isTrade: true }, post);
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
-import { COUNTED, foundBefore } from '../../../packages/database/offline/typed-late.ts';
+import { COUNTED, countedAfter, foundBefore } from '../../../packages/database/offline/typed-late.ts';
 import { idOf, openBook, openShop, SHOP } from '../book.ts';
 
 const DAY = '2026-03-10';
@@ -61,4 +61,27 @@ test.for<[what: string, isAsked: boolean, moved: [source: string, type: string, 
   const there = moved.reduce((sum, [, , bags]) => sum + bags, 0);
   const found = { name: 'Rice 5 kg', kept: String(there), otherwise: String(there + 8) };
   expect(foundBefore(db, DAY, idOf('store'), lines)).toEqual(isAsked ? [found] : []);
+});
+
+test.for<[what: string, isAsked: boolean, type: string, bags: number[], day?: string]>([
+  ['had missed them', true, COUNTED, [-2]],
+  ['had found others', true, COUNTED, [5]],
+  ['was taken back', false, COUNTED, [-2, 2]],
+  ['came before that sale', false, COUNTED, [-2], '2026-03-09'],
+  ['was the first of all', true, 'opening_stock', [20], '2026-03-11'],
+  ['was the first, on the same day or before', false, 'opening_stock', [20]],
+])('a device asks of a sale of an earlier day when its goods left, where a count %s: %s', ([, isAsked, ...counted]) => {
+  const [movement_type, changes, movement_date = DAY] = counted;
+  const db = openBook().raw();
+  openShop(db);
+  const source = { source_type: 'stock_adjustment', source_id: 'count', currency: 'PKR' };
+  const shelf = { tenant_id: SHOP, product_id: idOf('rice'), warehouse_id: idOf('store'), ...source };
+  for (const [at, bags] of changes.entries()) {
+    const qty_delta_scaled = bags * 10_000;
+    insert(db, 'stock_movements', { id: `${at}`, ...shelf, movement_type, movement_date, qty_delta_scaled });
+  }
+  const there = changes.reduce((sum, bags) => sum + bags, 0);
+  const left = { name: 'Rice 5 kg', kept: String(there), otherwise: String(there - 2) };
+  const lines = [{ productId: idOf('rice'), qty: '2' }];
+  expect(countedAfter(db, DAY, idOf('store'), lines)).toEqual(isAsked ? [left] : []);
 });
