@@ -255,6 +255,26 @@ test('what is paid ahead is no expense yet', async ({ server }) => {
   });
 });
 
+test('whoever took the rent may have been owed it already: that is asked of those on the lists', async ({ server }) => {
+  const owner = await server.signUp();
+  await openShop(owner);
+  const read = async (name: string) => {
+    const { command } = await owner.post('/ai-entry/commands', { text: `Paid 150 rent to ${name}` });
+    return prepare(owner, command);
+  };
+  expect(entryOf(await read('Kamrel'))).toEqual(['6000 150.00 0', '1000 0 150.00']);
+  for (const name of ['Bilal', 'Al Noor']) {
+    const asked = await read(name);
+    expect(asked).toMatchObject({ status: 'needs_clarification', requirements: [expect.stringContaining('owed')] });
+    const spent = await prepare(owner, { ...asked.command, question: null });
+    expect(entryOf(spent)).toEqual(['6000 150.00 0', '1000 0 150.00']);
+    expect(spent.narration).toBe(`Paid 150 rent to ${name}`);
+  }
+  const { command } = await read('Al Noor');
+  const settled = await prepare(owner, { ...command, question: null, operation: 'payment.create' });
+  expect(entryOf(settled)).toEqual(['2000 150.00 0 Al Noor Mills', '1000 0 150.00']);
+});
+
 test('questions lead to a report or a ledger, and whatever is not prepared to its page', async ({ server }) => {
   const owner = await server.signUp();
   const { bilal } = await openShop(owner);

@@ -63,8 +63,12 @@ const PARTY: DraftTerms = {
   ],
 };
 
-/** What has been paid ahead is no expense yet, and has an entry of its own. */
-const KINDS_OF_EXPENSE: Readonly<Record<string, Operation>> = { expense: 'expense.create', journal: 'expense.prepaid' };
+/** What has been paid ahead is no expense yet, and has an entry of its own; what was owed has been one already. */
+const KINDS_OF_EXPENSE: Readonly<Record<string, Operation>> = {
+  expense: 'expense.create',
+  journal: 'expense.prepaid',
+  owed: 'payment.create',
+};
 const EXPENSE = (account: Term): DraftTerms => ({
   changed: 'You changed something. Press Check to see whether it fits.',
   isTyped: true,
@@ -79,9 +83,13 @@ const EXPENSE = (account: Term): DraftTerms => ({
       'question',
       {
         when: ({ question }) => Boolean(question),
-        choices: { expense: 'An expense of now', journal: 'Paid ahead, for later months' },
+        choices: {
+          expense: 'An expense of now',
+          journal: 'Paid ahead, for later months',
+          owed: 'Money that we owed already',
+        },
         set(command, kind, given) {
-          command.question = kind === 'expense' ? null : given.question;
+          command.question = kind === 'expense' || kind === 'owed' ? null : given.question;
           command.operation = (kind && KINDS_OF_EXPENSE[kind]) || given.operation;
         },
       },

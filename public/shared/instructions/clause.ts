@@ -20,6 +20,9 @@ export type Piece =
 
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
 
+/** In "kiraya ali ko diya" it stands before whoever got it, and is no part of the name. */
+const PAID_FIRST = /^(?:kiray[ae]|rent|کرایہ|bill)$/;
+
 const NUMBER = /^([@=]?)(\d[\d,]*(?:\.\d+)?)$/;
 
 export function clauseOf(text: string): Clause {
@@ -82,6 +85,11 @@ export function clauseOf(text: string): Clause {
    * where the other words say what is counted.
    */
   function closeBehind(as: Role): void {
+    if (as === 'to' && words.length > 1 && PAID_FIRST.test(words[0] ?? '')) {
+      const whom = words.splice(1);
+      close();
+      words = whom;
+    }
     if (number !== null && words.length > 0) {
       // "60000 cash bank mein" is split like that, too: cash, into the bank.
       const own = UNIT.test(words[0] ?? '') || words[0] === 'cash' ? words.slice(0, -1) : [];

@@ -356,11 +356,14 @@ const subjectsOf = (clause: Clause): string[] => [
 ];
 
 /** Phrases without a little word for their role, such as "to" or "ko". */
-const looseIn = (clause: Clause): string[] => [
-  ...phrasesOf(clause, 'after'),
-  ...phrasesOf(clause, 'before').filter((words) => clause.isVerbLast || isPurpose(withoutBill(words))),
-  ...clause.pieces.flatMap((piece) => ('number' in piece && piece.words ? [piece.words] : [])),
-];
+const looseIn = (clause: Clause): string[] =>
+  [
+    ...phrasesOf(clause, 'after'),
+    ...phrasesOf(clause, 'before').filter((words) => clause.isVerbLast || isPurpose(withoutBill(words))),
+    ...clause.pieces.flatMap((piece) => ('number' in piece && piece.words ? [piece.words] : [])),
+  ]
+    // "Paid Bilal rent 15000"
+    .flatMap((words) => words.split(/(?<=_) /));
 
 const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by', 'into').map(withoutBill).filter(Boolean);
 
@@ -395,7 +398,11 @@ function paid(clause: Clause): Reading {
   const known = costs.filter(isPurpose);
   // "Ali ko maal ke 5000 diye" pays what is owed to him.
   const isForGoods = people.length === 1 && known.length > 0 && known.every((words) => STOCK.test(words));
-  if (known.length > 0 && !isForGoods) return spent(known, source);
+  if (known.length > 0 && !isForGoods) {
+    const cost = spent(known, source);
+    const party = partyNamed(people[0] ?? '');
+    return party && cost instanceof Object ? { ...cost, party } : cost;
+  }
   // "Bilal ka bill" is owed to him. If the sentence says who got the money, that person was paid, whatever it was for.
   if (owned.length > 0 && !isForGoods && phrasesOf(clause, 'to').length === 0) return ASK_PURPOSE;
   const [person] = people;

@@ -41,6 +41,8 @@ export interface ReadingDay {
   names?: KnownNames;
   /** Whether the business has a bank account of that name, and knows nobody who is called so. */
   isOwnBank?: (name: string) => boolean;
+  /** Whether a customer or supplier may be called so, also in part. */
+  isParty?: (name: string) => boolean;
 }
 
 const UNKNOWN =
@@ -53,6 +55,8 @@ const ASK_INVOICE =
   'Say which invoice that pays, for example "received 5000 from Bilal for invoice 105". Enter other income under Journal.';
 const ONE_DOCUMENT = 'Name one document at a time.';
 const OTHER_CURRENCY = 'That is not the currency of this book. Write what it came to in the book’s own currency.';
+const ASK_OWED =
+  'Choose whether this is an expense of now, or pays what you owed them already. What you sold is entered as a sale.';
 const ASK_WHOM = 'Say the name itself: "him" or "them" may be anybody.';
 const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
@@ -80,7 +84,7 @@ function readAhead(said: string, original: string, { today, currency, timezone =
 }
 
 function readStatement(plain: string, original: string, day: ReadingDay): Answer {
-  const { today, currency, names, isOwnBank = () => false } = day;
+  const { today, currency, names, isOwnBank = () => false, isParty = () => false } = day;
   const { text: undated, days } = namedDays(plain, today);
   const priced = folded(undated);
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
@@ -119,7 +123,10 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const timed = answer.operation === 'expense.create' ? withoutPeriod(text) : text;
   if (ON_A_DAY.test(answer.operation) && !answer.date && someDayIn(timed)) return NO_DAY;
   if (answer.operation === 'receipt.create' && !reference && isOtherIncome(text)) return ASK_INVOICE;
-  if (isSpentOn(answer) && KNOWN_PARTY.test(text)) return ASK_DIRECTION;
+  const isSpent = answer.operation === 'expense.create';
+  const taker = answer.party_name ?? '';
+  const isWithParty = isSpentOn(answer) && (KNOWN_PARTY.test(text) || (taker !== '' && isParty(taker)));
+  if (isWithParty && !taker) return ASK_DIRECTION;
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
   // "Paid rent 45000 HBL", "HBL bank charges 250"
@@ -130,6 +137,9 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const bank = isPaidFrom && text.split(' ').find((word) => /^(?!bank$)[^\d]{3,}$/.test(word) && isOwnBank(word));
   return {
     ...answer,
+    // Whoever is on no list has only taken the money.
+    ...(isSpent && !isWithParty && { party_name: null }),
+    ...(isWithParty && { question: answer.question ?? ASK_OWED }),
     ...(bank && { payment_method: 'bank', settlement: { method: 'bank', source_name: asGiven(original, bank) } }),
     lines: answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
     // "For november" is a day, too.
@@ -161,9 +171,9 @@ const SOMEBODY = alone(
 );
 
 const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal|inventory|liability|customer\.refund)\b/;
-/** Whether an expense names nobody. Salaries don't count: their names are looked up in the list of staff. */
-const isSpentOn = ({ operation, party_name, lines }: Command) =>
-  operation === 'expense.create' && !party_name && !/salary|wages/.test(lines[0]?.account_name ?? '');
+/** Whether it is an expense. Salaries don't count: their names are looked up in the list of staff. */
+const isSpentOn = ({ operation, lines }: Command) =>
+  operation === 'expense.create' && !/salary|wages/.test(lines[0]?.account_name ?? '');
 /** A known customer or supplier. Beside one, the words for an expense may say what was sold, or what they were paid for. */
 const KNOWN_PARTY = /(?<=^|\s)[^\s_]\S*_(?=$|[\s,'’])/;
 

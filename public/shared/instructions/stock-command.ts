@@ -2,6 +2,7 @@ import { asGiven, clauseOf, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command, type CommandLine } from './command.ts';
 import { ASK_GOODS, goodsIn } from './goods-lines.ts';
 import type { Answer, Sentence } from './sentence.ts';
+import { isCost } from './word-order.ts';
 
 /** Goods that were counted, came, were lost, or go from one place to another. */
 export function readStock({ original, text }: Sentence): Answer {
@@ -28,7 +29,12 @@ export function readStock({ original, text }: Sentence): Answer {
   if (isLost || isCount) {
     return lines.length > 0 ? changed(isLost ? 'decrease' : 'count', lines, from ?? to) : ASK_GOODS;
   }
-  const isMoney = lines.some(({ item_name }) => /^(?:cash|rupees|rupay|rs|online|bank|cheque)\b/.test(item_name ?? ''));
+  const isMoney = lines.some(
+    ({ item_name: item, quantity: count }) =>
+      /^(?:cash|rupees|rupay|rs|online|bank|cheque)\b/.test(item ?? '') ||
+      // "Paid 15000 rent from the bank to Ali", but "sent 10 kg tea"
+      (isSent && /^\S+$/.test(count ?? '') && isCost(item ?? '')),
+  );
   // "Sent 5 bags to X" may be a sale, so both places must be named. "Moved" is only said of own places.
   const isMoved = lines.length > 0 && !isMoney && (verb === 'move' ? (from ?? to) : from && to);
   return isMoved ? changed('transfer', lines, from, to) : null;

@@ -28,10 +28,10 @@ export function usualExpense(words: string): { code: string; name: string } | un
 }
 
 const VEHICLE =
-  'gaa?ri|ric?ks?haw?|r[ai]ksh[aey]+|ch?ingchi|truck|taxi|bus|van|suzuki|loader|رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس|سوزوکی|لوڈر';
-const RENT = 'kiraya|کرایہ';
+  'gaa?ri|r[ai]c?ks?h[aewy]+|ch?ingchi|truck|taxi|bus|van|suzuki|loader|رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس|سوزوکی|لوڈر';
+const RENT = 'kiray[ae]|کرای[ہا]|کرائے';
 const FARES = [
-  `(?:${VEHICLE})(?: (?:ka|ko|ki|کا|کو))?( (?:rs )?\\d\\S*)? (?:${RENT})`,
+  `(?:${VEHICLE})(?: (?:k[aei]|ko|کا|کے|کو))?( (?:rs )?\\d\\S*)? (?:${RENT})`,
   `(?:${RENT})( (?:rs )?\\d\\S*)? (?:${VEHICLE})(?: (?:ka|کا))?`,
 ].map((words) => new RegExp(`(?<=^|\\s)${words}(?=$|\\s)`));
 

@@ -27,7 +27,7 @@ const URDU_NAMES: Meanings = [
   ['پیٹی کیش', 'petty cash'],
   ['کیش|نقدی|نقد', 'cash'],
   ['بینک', 'bank'],
-  ['کرایہ', 'rent'],
+  ['کرای[ہےا]|کرائے', 'rent'],
   ['تنخواہیں|تنخواہ', 'salary'],
   ['بجلی', 'electricity'],
   ['گیس', 'gas'],
@@ -85,7 +85,7 @@ const ROMAN_GRAMMAR: Meanings = [
 ];
 
 const ROMAN_NAMES: Meanings = [
-  ['kiraya|kiraaya', 'rent'],
+  ['kiraa?y[ae]', 'rent'],
   ['tankhwah|tankhuwah|tankha|tankhwa', 'salary'],
   ['bijli', 'electricity'],
   ['chai|chaey?|chaye', 'tea'],

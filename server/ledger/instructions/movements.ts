@@ -41,7 +41,8 @@ function isParty(call: Preparation['call'], said = ''): boolean {
   return isKnown(call, said);
 }
 
-const isKnown = (call: Preparation['call'], said: string): boolean =>
+/** Whether a customer or supplier may be called so. */
+export const isKnown = (call: Preparation['call'], said: string): boolean =>
   (['supplier', 'customer'] as const).some((type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0);
 
 export const isOwnBank = (call: Preparation['call'], said: string): boolean =>

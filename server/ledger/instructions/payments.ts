@@ -41,7 +41,8 @@ export const PAYMENTS = {
       const isOwed = command.payment_method === 'credit';
       const said = command.lines[0]?.account_name;
       const account = findExpenseAccount(preparation, said);
-      const supplier = isOwed || command.party_name ? findParty(preparation, 'supplier') : undefined;
+      const hasSupplier = isOwed || (command.party_name && !isOnlyBuyer(preparation, command.party_name));
+      const supplier = hasSupplier ? findParty(preparation, 'supplier') : undefined;
       const amount = preparation.amount(command.total);
       const source = isOwed ? undefined : findSource(preparation, 'payment', saidSource(command), wayOf(command));
       if (!account || !amount || !(source ?? supplier)) return undefined;
@@ -60,6 +61,11 @@ export const PAYMENTS = {
     },
   },
 } satisfies Partial<Record<Operation, Preparer>>;
+
+/** A customer may take the money for a cost, too. */
+const isOnlyBuyer = (preparation: Preparation, name: string): boolean =>
+  findNamed(name, partiesOf(preparation, 'customer')).likely.length > 0 &&
+  findNamed(name, partiesOf(preparation, 'supplier')).likely.length === 0;
 
 function payment(direction: 'receipt' | 'disbursement'): Preparer {
   const isReceipt = direction === 'receipt';

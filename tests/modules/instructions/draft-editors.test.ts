@@ -55,6 +55,7 @@ test.each<[Operation, Partial<Command>, place: string, value: string, Partial<Co
   ['expense.create', { question: ASKED }, 'total', '500', { question: ASKED, total: '500' }],
   ['expense.create', { question: ASKED }, 'question', 'journal', { question: ASKED }],
   ['expense.create', { question: ASKED }, 'question', 'expense', { question: null }],
+  ['expense.create', { question: ASKED }, 'question', 'owed', { question: null, operation: 'payment.create' }],
   ['customer.create', { question: ASKED }, 'party_name', 'Quvan', { question: null, party_name: 'Quvan', date: null }],
   ['inventory.adjust', {}, 'stock.mode', 'count', { stock: { mode: 'count' } }],
   ['report.balance_sheet', {}, 'report.as_of', '2026-02-28', { report: { as_of: '2026-02-28' }, date: null }],

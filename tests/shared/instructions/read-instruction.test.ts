@@ -87,6 +87,11 @@ tankhwah 30000 di => expense.create 30000 [salary]
 بجلی کا بل 8500 ادا کیا => expense.create 8500 [electricity]
 کرایہ 50000 بینک سے دیا => expense.create 50000 bank [rent]
 bank charges 350 => bank.charge 350
+paid 15000 rent to Ali => expense.create 15000 [rent]
+paid 15000 rent to Ali from bank => expense.create 15000 bank [rent]
+15000 kiraya ali ko diya => expense.create 15000 [rent]
+ali ko kiraye ke 15000 diye => expense.create 15000 [rent]
+علی کو کرائے کے 15000 دیے => expense.create 15000 [rent]
 
 # Between own accounts
 deposited 50000 in bank => bank.transfer 50000 [cash-50000] [bank+50000]
