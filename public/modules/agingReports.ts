@@ -11,7 +11,8 @@ import { refuse } from '../services/answers/answer-reading.ts';
 import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
 import { AGEING_BANDS, WITHOUT_DUE_DATE } from '../shared/ageing-bands.ts';
-import { AGING, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
+import { BALANCE_WORDS } from '../shared/owed.ts';
+import { AGING, type AgingKind, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';
 
 const COLUMNS = [...AGEING_BANDS.map(({ title }) => title), 'Total outstanding'];
@@ -36,7 +37,7 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
     const answer = await get(`/reports/${kind}-aging?as_of_date=${encodeURIComponent(day)}`);
     const parties = readAging(answer, { kind, day, currency });
     host.innerHTML = statementHeader({ title: inMarkup(AGING[kind].title), currency: currency ?? '', asOf: day });
-    drawParties(host, parties, { day, currency: currency ?? '' });
+    drawParties(host, parties, { kind, day, currency: currency ?? '' });
     pinStatementEdges(host);
   });
   for (const field of [kindField, dayField]) field.addEventListener('change', load);
@@ -47,10 +48,17 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
 function drawParties(
   host: HTMLElement,
   rows: readonly AgingRow[],
-  { day, currency }: { readonly day: string; readonly currency: string },
+  { kind, day, currency }: { readonly kind: AgingKind; readonly day: string; readonly currency: string },
 ): void {
+  const { ahead } = BALANCE_WORDS[kind];
   const table = recordTable<AgingRow>('How old the debts are', [
-    { title: 'Party', cell: ({ party }) => party },
+    {
+      title: 'Party',
+      cell({ party, amounts }) {
+        const isAhead = amounts.at(-1)?.startsWith('-');
+        return isAhead ? safeHtml(html`${ownText(party)} <span class="pill p4">${inMarkup(ahead)}</span>`) : party;
+      },
+    },
     ...COLUMNS.map((title, at) => ({
       title,
       cell: ({ amounts }: AgingRow) => ownText(cellAmount(amounts[at], currency, day)),

@@ -32,6 +32,10 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await field('amount').locator('..').getByRole('alert').getByText('Fill this in.').waitFor();
   await field('amount').fill('1250.50');
   await field('category').selectOption('rent');
+  await field('category').selectOption('');
+  await form.getByRole('button', { name: 'Add Expense' }).click();
+  await field('category').locator('..').getByRole('alert').getByText('Choose one.').waitFor();
+  await field('category').selectOption('rent');
   expect(await field('account_id').locator('option:checked').textContent()).toContain('Rent');
   expect(await form.getByText('Fill this in.').count(), 'the account says what it was for').toBe(0);
   await field('description').fill('March');

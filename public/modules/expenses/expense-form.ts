@@ -273,7 +273,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, i
   return html`<div class="grid2">
       <div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
       <label class="f">${inMarkup('Date')}<input type="date" name="expense_date" required value="${day}"></label>
-      <label class="f">${inMarkup('Category')}<select name="category">${wordOptions([['', NOT_CHOSEN], ...CATEGORY_NAMES], category)}</select></label>
+      <label class="f">${inMarkup('Category')}<select name="category" required>${wordOptions([['', NOT_CHOSEN], ...CATEGORY_NAMES], category)}</select></label>
       ${safeHtml(account)}
     </div>
     <label class="f">${inMarkup('Description')}

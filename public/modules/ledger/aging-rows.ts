@@ -15,7 +15,7 @@ export const AGING = {
   },
 } as const;
 
-type AgingKind = keyof typeof AGING;
+export type AgingKind = keyof typeof AGING;
 
 export const isAgingKind = (kind: string): kind is AgingKind => Object.hasOwn(AGING, kind);
 

@@ -16,6 +16,7 @@ import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import type { PartyKind } from '../../services/party-contract.ts';
 import type { CommandReviewOptions } from '../../shared/http-client.ts';
+import { balanceWord } from '../../shared/owed.ts';
 
 /** What differs between the pages of customers and of suppliers. */
 export const CFG = {
@@ -30,8 +31,6 @@ export const CFG = {
     search: 'Search customers',
     add: 'Add Customer',
     edit: 'Edit Customer',
-    owes: 'Customer owes you',
-    credit: 'Customer credit',
   },
   suppliers: {
     title: 'Suppliers',
@@ -44,8 +43,6 @@ export const CFG = {
     search: 'Search suppliers',
     add: 'Add Supplier',
     edit: 'Edit Supplier',
-    owes: 'You owe supplier',
-    credit: 'Supplier owes you',
   },
 } as const satisfies Readonly<
   Record<PartyKind, Readonly<Record<string, string | readonly [one: string, many: string]>>>
@@ -62,11 +59,8 @@ export const operationOf = ({ command_operation: operation }: CommandDraft): Com
 });
 
 /** Whose money a balance is: nobody reads that from a sign. */
-export function balanceMeaning(value: string, kind: PartyKind, currency: string): string {
-  const minor = amountMinor(value, currency);
-  if (minor === 0n) return 'Settled';
-  return minor > 0n ? CFG[kind].owes : CFG[kind].credit;
-}
+export const balanceMeaning = (value: string, kind: PartyKind, currency: string): string =>
+  balanceWord(CFG[kind].type, amountMinor(value, currency));
 
 const UNAVAILABLE = 'The details of this customer or supplier could not be loaded.';
 const isDays = (value: unknown): value is number => Number.isInteger(value);

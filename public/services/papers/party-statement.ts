@@ -4,8 +4,8 @@ import type { DocumentContent } from '../merchant-document-actions.ts';
 
 export const STATEMENT_WORDS = {
   // The customer reads it: what the shop is still to receive is what they have left to pay.
-  customer: { title: 'Customer statement', column: 'Balance', balance: 'Balance due' },
-  supplier: { title: 'Supplier statement', column: 'Payable', balance: 'Payable balance' },
+  customer: { title: 'Customer statement', column: 'Balance', balance: 'Balance due', ahead: 'We owe you' },
+  supplier: { title: 'Supplier statement', column: 'Payable', balance: 'Payable balance', ahead: 'You owe us' },
 } as const;
 
 /** What a customer owes after a posting, or what the business owes a supplier. The book has debits less credits. */
@@ -23,6 +23,16 @@ export const statementReference = (reference: string | null | undefined): string
 export const closingOf = (isSupplier: boolean, lines: readonly Pick<StatementRow, 'balanceMinor'>[]): number =>
   owedAfter(isSupplier, lines.at(-1)?.balanceMinor ?? 0);
 
+/** What is left in the end. Whoever has paid ahead reads so, and no "balance due" with a minus. */
+export function closingSum(
+  isSupplier: boolean,
+  lines: Parameters<typeof closingOf>[1],
+): [words: string, minor: number] {
+  const { balance, ahead } = STATEMENT_WORDS[isSupplier ? 'supplier' : 'customer'];
+  const closing = closingOf(isSupplier, lines);
+  return closing < 0 ? [ahead, -closing] : [balance, closing];
+}
+
 /** Every posting of a customer or supplier with what was owed after it, as a paper. `amount` writes minor units. */
 export function partyStatementContent(
   lines: readonly Omit<StatementRow, 'entryId' | 'memo' | 'sourceType'>[],
@@ -38,6 +48,7 @@ export function partyStatementContent(
   },
 ): DocumentContent {
   const words = STATEMENT_WORDS[isSupplier ? 'supplier' : 'customer'];
+  const [balance, left] = closingSum(isSupplier, lines);
   return {
     ...head,
     kind: 'statement',
@@ -52,7 +63,7 @@ export function partyStatementContent(
       amount(creditMinor),
       amount(owedAfter(isSupplier, balanceMinor)),
     ]),
-    totals: [[words.balance, amount(closingOf(isSupplier, lines))]],
+    totals: [[balance, amount(left)]],
     notes: say(notes),
   };
 }

@@ -3,7 +3,7 @@ import { say } from '../../core/phrases.ts';
 import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 import { accountName } from '../ledger/account-name.ts';
 import { type Ageing, isListed, readAgeing } from '../parties/ageing.ts';
-import { partyNames } from './device-documents.ts';
+import { partyNames, withAhead } from './device-documents.ts';
 import {
   amountsIn,
   columns,
@@ -20,11 +20,11 @@ import {
 
 const SIDES = {
   customers: {
-    isCustomer: true,
+    type: 'customer',
     prefix: 'cu:',
     control: { c: AccountCode.AccountsReceivable, n: 'Accounts Receivable' },
   },
-  suppliers: { isCustomer: false, prefix: 'su:', control: { c: AccountCode.AccountsPayable, n: 'Accounts Payable' } },
+  suppliers: { type: 'supplier', prefix: 'su:', control: { c: AccountCode.AccountsPayable, n: 'Accounts Payable' } },
 } as const;
 
 function controlOf(list: keyof typeof SIDES): string {
@@ -33,7 +33,7 @@ function controlOf(list: keyof typeof SIDES): string {
 }
 
 const ageingOf = ({ read, D, day }: ReportNeeds, list: keyof typeof SIDES): Ageing =>
-  readAgeing(D[list], read().agingOfParties(SIDES[list].isCustomer, day));
+  readAgeing(D[list], read().agingOfParties(SIDES[list].type === 'customer', day));
 
 const ageing =
   (list: keyof typeof SIDES): ReportMaker =>
@@ -48,7 +48,10 @@ const ageing =
       rows: [
         ...owing.map(({ party, buckets, total: owed = 0n }) =>
           buckets
-            ? lateRow(() => [nameOf(party), ...[...buckets, owed].map(plain)], SIDES[list].prefix + party.c)
+            ? lateRow(
+                () => [withAhead(nameOf(party), SIDES[list].type, owed), ...[...buckets, owed].map(plain)],
+                SIDES[list].prefix + party.c,
+              )
             : warning(nameOf(party), say('Just added: counted once it is uploaded'), NONE, NONE, NONE, NONE),
         ),
         ...(owing.length === 0 ? [row(say('No balances'), NONE, NONE, NONE, NONE, NONE)] : []),

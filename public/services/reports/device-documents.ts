@@ -2,6 +2,7 @@ import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { BALANCE_WORDS } from '../../shared/owed.ts';
 import { repeated } from '../../shared/repeated.ts';
 import type { BookDocument, Party } from '../../shared/shell-records.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
@@ -114,6 +115,10 @@ export function partyFinder(parties: readonly Party[]): (id: string | undefined,
   for (const party of parties) byName.set(party.n, byName.has(party.n) ? null : party);
   return (id, name = '') => (id ? (byId.get(id) ?? byCode.get(id)) : (byName.get(name) ?? undefined));
 }
+
+/** A name with the words for a minus in its row, which has only text. */
+export const withAhead = (name: string, type: keyof typeof BALANCE_WORDS, owed: bigint): string =>
+  owed < 0n ? `${name} · ${say(BALANCE_WORDS[type].ahead)}` : name;
 
 /** How each is called: two of one name are told apart by their telephones or, without these, by their codes. */
 export function partyNames(parties: readonly Party[]): (party: Party) => string {

@@ -1,12 +1,13 @@
 import { say } from '../../core/phrases.ts';
-import type { Party } from '../../shared/shell-records.ts';
+import { balanceWord } from '../../shared/owed.ts';
+import { closingOf, owedAfter } from '../papers/party-statement.ts';
 import { amountsIn, columns, lateRow, NONE, type ReportMaker, referenceOf, row, total, warning } from './report.ts';
 
 /** The account of the first party of the list; every other one's stands on its own page. */
 const statement =
-  (partyOf: (needs: Parameters<ReportMaker>[0]) => Party | undefined): ReportMaker =>
+  (list: 'customers' | 'suppliers'): ReportMaker =>
   (needs) => {
-    const party = partyOf(needs);
+    const [party] = needs.D[list];
     const name = party?.n ?? say('No parties yet');
     return {
       sub: say(['{name} · all dates · as at {day}', { name, day: needs.day }]),
@@ -14,14 +15,18 @@ const statement =
       rows:
         party && !party.uid
           ? [warning(NONE, say('Pending sync: party not saved on the server yet'), NONE, NONE, NONE)]
-          : statementRows(needs, party?.uid),
+          : statementRows(needs, party?.uid, list === 'suppliers'),
     };
   };
 
-export const customerStatement = statement(({ D }) => D.customers[0]);
-export const supplierStatement = statement(({ D }) => D.suppliers[0]);
+export const customerStatement = statement('customers');
+export const supplierStatement = statement('suppliers');
 
-function statementRows({ read, currency, day }: Parameters<ReportMaker>[0], partyId: string | undefined) {
+function statementRows(
+  { read, currency, day }: Parameters<ReportMaker>[0],
+  partyId: string | undefined,
+  isSupplier: boolean,
+) {
   const { plain, orNone } = amountsIn(currency);
   const lines = partyId
     ? read()
@@ -32,6 +37,8 @@ function statementRows({ read, currency, day }: Parameters<ReportMaker>[0], part
     ([debit, credit], { debitMinor, creditMinor }) => [debit + BigInt(debitMinor), credit + BigInt(creditMinor)],
     [0n, 0n],
   );
+  const closing = closingOf(isSupplier, lines);
+  const word = balanceWord(isSupplier ? 'supplier' : 'customer', BigInt(closing));
   return [
     ...lines.map((line) =>
       lateRow(() => [
@@ -39,10 +46,10 @@ function statementRows({ read, currency, day }: Parameters<ReportMaker>[0], part
         referenceOf(line),
         orNone(BigInt(line.debitMinor)),
         orNone(BigInt(line.creditMinor)),
-        plain(line.balanceMinor),
+        plain(owedAfter(isSupplier, line.balanceMinor)),
       ]),
     ),
     ...(lines.length === 0 ? [row(NONE, say('No postings yet'), NONE, NONE, NONE)] : []),
-    total('', say('Closing'), plain(debits), plain(credits), plain(lines.at(-1)?.balanceMinor ?? 0)),
+    total('', `${say('Closing')} · ${say(word)}`, plain(debits), plain(credits), plain(closing)),
   ];
 }

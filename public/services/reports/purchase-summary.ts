@@ -7,6 +7,7 @@ import {
   partyNames,
   UNSYNCED_BILLS,
   unsyncedWarning,
+  withAhead,
 } from './device-documents.ts';
 import {
   allDates,
@@ -66,7 +67,12 @@ export const purchaseSummary: ReportMaker = (needs) => {
         lateRow(() => {
           const { count, value } = bySupplier.get(supplier) ?? { count: 0, value: 0n };
           const balance = balances[at];
-          return [nameOf(supplier), String(count), orNone(value), balance === undefined ? unavailable : plain(balance)];
+          return [
+            withAhead(nameOf(supplier), 'supplier', balance ?? 0n),
+            String(count),
+            orNone(value),
+            balance === undefined ? unavailable : plain(balance),
+          ];
         }, `su:${supplier.c}`),
       ),
       ...[...others.values()].map(({ count, value }) =>

@@ -21,10 +21,19 @@ const sold: GoodsSold = {
   items: [{ id: 'gone', name: 'Tea', isService: false, ...sums }],
   total: sums,
 };
+const owed500 = { debitMinor: 0, creditMinor: 500, balanceMinor: -500 };
 const reader = {
   goodsSold: () => sold,
   quantitiesSold: () => new Map([['gone', 20_000n]]),
-  owedToSuppliers: () => new Map([['mill', 500n]]),
+  owedToSuppliers: () =>
+    new Map([
+      ['mill', 500n],
+      ['ahead', -500n],
+    ]),
+  agingOfParties: () => new Map([['mill', ['-500', '0', '0', '0']]]),
+  partyStatement: () => [
+    { entryId: 'e', memo: null, sourceType: 'bill', date: '2026-03-02', reference: 'B-1', ...owed500 },
+  ],
   salesByDay: () => [{ day: '2026-03-02', count: 1, gross: 11_800n, tax: 1_800n }],
   invoicesTakenBackOn: () => new Map([['late', '2026-03-09']]),
 };
@@ -98,7 +107,10 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     'a bill finds its supplier by id and by code; one for cash has none',
     'pur-sum',
     {
-      suppliers: [{ c: 'SUP-1', n: 'Mill', uid: 'mill' }],
+      suppliers: [
+        { c: 'SUP-1', n: 'Mill', uid: 'mill' },
+        { c: 'SUP-2', n: 'Dairy', uid: 'ahead' },
+      ],
       bills: [
         { no: '1', sup: 'mill', amtm: '700', sy: 'now' },
         { no: '2', sup: 'SUP-1', amt: '3.00', sy: 'now' },
@@ -106,8 +118,34 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
         { no: '4', sup: 'mill', amtm: '900', st: 'void' },
       ],
     },
-    ['Mill | 2 | 10.00 | 5.00', 'No supplier | 1 | 0.50 | —', 'Total | 3 | 10.50 | 5.00'],
+    [
+      'Mill | 2 | 10.00 | 5.00',
+      'Dairy · Supplier owes you | 0 | — | -5.00',
+      'No supplier | 1 | 0.50 | —',
+      'Total | 3 | 10.50 | 0.00',
+    ],
   ],
+  ...(
+    [
+      ['ar-age', 'customers', ['Mill · Customer credit | -5.00 | 0.00 | 0.00 | 0.00 | -5.00']],
+      ['ap-age', 'suppliers', ['Mill · Supplier owes you | -5.00 | 0.00 | 0.00 | 0.00 | -5.00']],
+      [
+        'cstmt',
+        'customers',
+        ['2026-03-02 | B-1 | — | 5.00 | -5.00', ' | Closing · Customer credit | 0.00 | 5.00 | -5.00'],
+      ],
+      [
+        'vstmt',
+        'suppliers',
+        ['2026-03-02 | B-1 | — | 5.00 | 5.00', ' | Closing · You owe supplier | 0.00 | 5.00 | 5.00'],
+      ],
+    ] as const
+  ).map(([key, list, rows]): [string, ReportKey, Partial<ShellBook>, string[]] => [
+    `a minus has words beside it: ${key}`,
+    key,
+    { [list]: [{ c: 'M-1', n: 'Mill', uid: 'mill' }] },
+    key.endsWith('age') ? [...rows, 'Total | -5.00 | 0.00 | 0.00 | 0.00 | -5.00'] : [...rows],
+  ]),
   [
     'two customers of one name are two, by whichever mark a sale names them',
     'sale-cust',

@@ -4,6 +4,7 @@ import { wholeBook } from '../../../services/book/whole-book.ts';
 import { type CollectionReport, readCollectionReport } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { BALANCE_WORDS } from '../../../shared/owed.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
@@ -68,12 +69,6 @@ const SIDES = [
   { prefix: 'su:', list: 'suppliers', path: '/reports/supplier-collections' },
 ] as const;
 const sideOf = (isSupplier: boolean) => SIDES[isSupplier ? 1 : 0];
-
-/** Who owes whom, in the words of every page. */
-export const BALANCE_WORDS = {
-  customer: { owed: 'Customer owes you', ahead: 'Customer credit', settled: 'Settled' },
-  supplier: { owed: 'You owe supplier', ahead: 'Supplier owes you', settled: 'Settled' },
-} as const;
 
 const unknown = (word: Phrase): PartyBalance => ({ word, state: 'unknown' });
 

@@ -7,9 +7,9 @@ import { statementReference } from '../../../services/papers/party-statement.ts'
 import { type CollectionReport, owedTotal, undatedTotal } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
+import { BALANCE_WORDS } from '../../../shared/owed.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { BALANCE_WORDS } from './party-balances.ts';
 
 /** An amount at the end of a row: it is read from the left in every language. */
 export const amountMarkup = (amount: string): TrustedMarkup =>

@@ -6,6 +6,7 @@ import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import {
   closingOf,
+  closingSum,
   owedAfter,
   partyStatementContent,
   STATEMENT_WORDS,
@@ -51,7 +52,6 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
   }
 
   const wordsOf = ({ isSupplier }: DailyParty) => STATEMENT_WORDS[isSupplier ? 'supplier' : 'customer'];
-  const closing = ({ isSupplier, lines }: PartyStatement) => shell.majorOf(closingOf(isSupplier, lines));
 
   function renderDailyStatement(key: string): void {
     const open = shell.dailyParty(key);
@@ -102,9 +102,11 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
       <p class="daily-note">${inMarkup(wordsOf(open).title)} · ${ownText(S.cur)}</p>
       <p class="daily-note">${ownText(open.party.p ?? '')}</p></div>`;
 
-  const closingMarkup = (statement: PartyStatement) =>
-    html`<p><b>${inMarkup(wordsOf(statement).balance)}</b>
-      <b class="daily-amount" dir="ltr" data-no-i18n>${withCode(S.cur, documentMoney.amount(closing(statement)))}</b></p>`;
+  function closingMarkup({ isSupplier, lines }: PartyStatement): string {
+    const [words, minor] = closingSum(isSupplier, lines);
+    return html`<p><b>${inMarkup(words)}</b>
+      <b class="daily-amount" dir="ltr" data-no-i18n>${withCode(S.cur, shell.dailyMinorDisplay(minor))}</b></p>`;
+  }
 
   function lineMarkup(
     { entryId, date, reference, debitMinor, creditMinor, balanceMinor }: StatementRow,
