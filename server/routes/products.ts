@@ -125,8 +125,7 @@ export default defineRoutes(
       return readProduct(call, readDetails<{ product: string }>(call, asked).product ?? asked);
     }
     confirmDate(call, opening_date);
-    // An item with `negative_stock` comes from a till that sells by name alone, and has looked for that name itself.
-    const named = negative_stock ? undefined : soldByName(call)(call.body);
+    const named = soldByName(call)(call.body);
     const sold = named && isUncounted(call, named.id) ? named : undefined;
     const code = sold ? undefined : named?.knownBy;
     const taken = sku && productBySku(call, sku.trim()) ? sku.trim() : code;

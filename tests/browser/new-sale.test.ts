@@ -407,3 +407,19 @@ test('a manager finds the open invoice again after a reload', async ({ shop }) =
   await expect.poll(() => total(page).innerText()).toBe('PKR 118.00');
   expect(await page.inputValue('#saleNotes')).toBe('Second floor');
 });
+
+test('an item that is added while it is sold goes on the bill, though nobody has counted it yet', async ({ shop }) => {
+  const page = await openForm(shop);
+  await page.locator('#newSaleProduct').click();
+  const form = page.getByRole('dialog', { name: 'Add Product' });
+  await form.locator('[name="name"]').fill('Lamp');
+  await form.locator('[name="selling_price"]').fill('250');
+  await form.locator('[name="purchase_price"]').fill('0');
+  await form.getByRole('button', { name: 'Add Product' }).click();
+  await page.locator('.new-sale .cart-row', { hasText: 'Lamp' }).waitFor();
+  await expect.poll(() => total(page).innerText()).toBe('PKR 295.00');
+  await page.fill('#saleReceived', '295');
+  await save(page).click();
+  await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
+  expect(await shop.owner.get('/sales')).toHaveLength(1);
+});

@@ -413,7 +413,8 @@ test('a pack is no kilo, and a dozen no piece: where a quantity may be either, i
   const names = ['Atta 20kg', 'Ghee 1 kg', 'Eggs, one dozen', 'Pens 10 pcs', 'Soap', 'Pepsi 1.5L'];
   const goods = names.map((name) => ({ name, ...prices, ...opening }));
   const buns = { name: 'Buns', unit: 'dozen', ...prices, ...opening };
-  await owner.post('/products/bulk-import', { products: [...goods, buns] });
+  const flour = { name: 'Flour', unit: 'kg', ...prices, ...opening };
+  await owner.post('/products/bulk-import', { products: [...goods, buns, flour] });
   for (const [text, expected] of [
     ['sold 20kg atta cash', 'pack of its own size'],
     ['20 kg atta damaged', 'pack of its own size'],
@@ -429,6 +430,10 @@ test('a pack is no kilo, and a dozen no piece: where a quantity may be either, i
     ['sold 12 buns cash', 'counted in dozens'],
     ['sold 20 pcs pens cash', 'pack of its own size'],
     ['sold 2 pens cash', '2'],
+    ['sold 2 flour cash', '2'],
+    ['sold 30 flour cash', 'what the product is counted in'],
+    ['sold 30 kg flour cash', '30'],
+    ['sold 30 flour at 100 cash', '30'],
     ['sold 2 dozen soap cash', 'what the product is counted in'],
     ['sold 5 soap cash', '5'],
     ['sold 3 bottles pepsi cash', '3'],

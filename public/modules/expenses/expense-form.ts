@@ -292,7 +292,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, i
  * Category and account say nearly the same: what the person chooses proposes the other, until they choose that too. What stands
  * there from before was chosen.
  */
-function matchAccount(form: HTMLFormElement, heads: readonly Choice[]): void {
+export function matchAccount(form: HTMLFormElement, heads: readonly Choice[]): void {
   const category = part<HTMLSelectElement>(form, '[name="category"]');
   const account = part<HTMLSelectElement>(form, '[name="account_id"]');
   const chosen = new Set(account.value ? [category, account] : []);

@@ -12,8 +12,15 @@ import { keepForm } from '../../services/reviews/kept-form.ts';
 import { readCategories } from './categories.ts';
 import { barcodeQuestion, type ProductRequest, productFields, productTerms, showMargin } from './product-form.ts';
 
-/** Takes a new item into the stock. `saved` gets the item as the server has it. */
-export async function openNewProduct(place: Place, saved: (product: Fields) => unknown): Promise<void> {
+/**
+ * Takes a new item into the stock. `saved` gets the item as the server has it. One that is added while it is sold goes on the bill
+ * before anybody has counted it, as at the tills.
+ */
+export async function openNewProduct(
+  place: Place,
+  saved: (product: Fields) => unknown,
+  { isOnBill = false } = {},
+): Promise<void> {
   const record = heldRecord<ProductRequest>('product-create');
   if (record.busy) {
     place.toast('An item is just being saved.', 'warn');
@@ -40,7 +47,8 @@ export async function openNewProduct(place: Place, saved: (product: Fields) => u
       return true;
     },
     async request(fields) {
-      const body = bodyOf((name) => String(fields.get(name) ?? ''), currency);
+      const terms = bodyOf((name) => String(fields.get(name) ?? ''), currency);
+      const body = isOnBill && terms.opening_qty === '0' ? { ...terms, negative_stock: 'allow' } : terms;
       return { path: '/products', body, question: await barcodeQuestion(dialog, body) };
     },
     question: ({ question }) => question,

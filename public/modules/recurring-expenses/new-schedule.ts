@@ -16,6 +16,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 import { taxFields } from '../../services/taxes/asks-for-tax.ts';
 import { FREQUENCIES } from '../../shared/recurrence.ts';
+import { matchAccount } from '../expenses/expense-form.ts';
 import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
 import { followTax, rateOptions } from '../expenses/expense-tax.ts';
 import { readExpenseSchedule } from './schedule-row.ts';
@@ -66,6 +67,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
       part(form, '[name="payment_method"]').addEventListener('change', () => followSettlement(form, sources));
       followSettlement(form, sources);
       followTax(form, rates, currency, 'start_date');
+      matchAccount(form, heads);
     },
     body(typed) {
       const text = (name: string) => String(typed.get(name) ?? '').trim();

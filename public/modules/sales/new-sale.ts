@@ -191,11 +191,7 @@ const drawNewSale = definePage(async (opened) => {
       const buyer = (references.value('customers') ?? []).map(fieldsOf).find(({ id }) => id === customerId);
       return previewDraft(page, bill, buyer && String(buyer.name));
     },
-    'new-item': () =>
-      openNewProduct(page, ({ name }) => {
-        goods.search.value = String(name);
-        return goods.loadProducts();
-      }),
+    'new-item': () => openNewProduct(page, ({ sku }) => goods.addTyped(String(sku)), { isOnBill: true }),
     'new-service': () => openServiceEditor(page, null, references.loadServices),
     async 'edit-unposted'() {
       await drafts?.assertUnposted();

@@ -29,7 +29,7 @@ export function countsThings(text: string, amount: string, currency: string): bo
 }
 
 /** Less than this is hardly a sum of rupees. */
-const FEW = 20;
+export const FEW = 20;
 /** More than this is money, even before "workers" or "months". */
 const MANY = 100;
 /** "Rent for march 2026". A round number is a sum. */

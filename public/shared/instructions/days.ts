@@ -34,6 +34,9 @@ const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) (?:the )?)?`;
 const CLOSED = String.raw`(?: (?:ko|کو))?(?=\s|$|[,.](?!\d))`;
 const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
+/** "Pichle jumme ko" */
+const LAST = '(?:pichh?l[aei]y?|guzi?shta|گزشتہ|پچھلے)';
+
 /** In "Friday Traders" the day is part of a name. */
 const NO_FIRM =
   '(?! (?:traders?|trading|stores?|mart|super ?market|market|shop|foods?|brothers|bros|sons|enterprises?|compan(?:y|ies)|co|bakery|bazaa?r|cafe|hotel|restaurant|garments|fabrics|pharmacy|mills?|industries)(?=$|[ ,.]))';
@@ -46,7 +49,12 @@ const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
       "(?:yesterday(?:'s)?|last (?:night|evening)|kal|کل|گزشتہ روز)(?: (?:raat|subah|shaa?m|dopahar|morning|evening|night))?",
     ),
   ],
-  [0, day("(?:today(?:'s)?|aaj|aj|آج)(?: (?:subah|shaa?m|dopahar))?|(?:this|in the) (?:morning|afternoon|evening)")],
+  [
+    0,
+    day(
+      "(?:today(?:'s)?|aaj|aj|abhi(?: abhi)?|آج|ابھی)(?: (?:subah|shaa?m|dopahar))?|(?:this|in the) (?:morning|afternoon|evening)",
+    ),
+  ],
   [0, new RegExp(`^subah(?! (?:ne|se|k[aie])(?=\\s))${NO_FIRM}(?: ko)?(?=\\s)`, 'g')],
 ];
 
@@ -137,7 +145,7 @@ export function namedDays(said: string, today: string): NamedDays {
   };
   take(day(`(?:last )?(${WEEKDAYS.join('|')})${NO_FIRM}`), (name = '') => lastOf(WEEKDAYS.indexOf(name)));
   for (const [weekday, names] of URDU_WEEKDAYS.entries()) {
-    take(new RegExp(String.raw`(?<=^|\s)(?:${names}) (?:ko|کو)(?=\s|$|[,.])`, 'g'), () => lastOf(weekday));
+    take(new RegExp(String.raw`(?<=^|\s)(?:${LAST} )?(?:${names}) (?:ko|کو)(?=\s|$|[,.])`, 'g'), () => lastOf(weekday));
   }
   found.sort((one, other) => one.at - other.at);
   return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };

@@ -31,6 +31,10 @@ const ASK_CHANGE =
 export const ASK_PRIVATE =
   'Choose whether the business bears this cost. What the family spends is taken out by the owner.';
 const ASK_TAKEN = 'What the family spends is taken out by the owner. Say so, for example "took 4000 for home".';
+const ASK_WHENCE =
+  'Say where the money was taken from, or for whom, for example "withdrew 5000 from bank" or "took 5000 for home".';
+/** Unlike "withdrew", this is said of the till as well. */
+const TAKEN_OUT = /\b(?:nikaa?l[aei]|(?:took|take|taken) out\b)|نکال/i;
 const ASK_REFUND = 'Say who refunded whom, for example "refunded 500 to Bilal" or "Al Noor refunded 500".';
 const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as two entries.';
 
@@ -61,7 +65,11 @@ export function readMoney({ original, text }: Sentence): Answer {
   const whole = clauseOf(plain);
   if (whole.verbs.length > 1) return REFUND.test(text) ? ASK_REFUND : ASK_ONE;
   const transfer = readTransfer(whole);
-  if (transfer) return transfer instanceof Object ? (withWallet(text) ?? transfer) : transfer;
+  if (transfer) {
+    const moved = transfer instanceof Object ? (withWallet(text) ?? transfer) : transfer;
+    const isOpen = moved === transfer && phrasesOf(whole, 'from').length === 0;
+    return isOpen && TAKEN_OUT.test(original) ? ASK_WHENCE : moved;
+  }
 
   const { method, rest } = methodIn(plain);
   if (method === 'both') return ASK_METHOD;
@@ -107,7 +115,7 @@ const BACK = /\b(?:refund(?:ed)?|wapis|returned|reversed|back)\b/;
 const ON_CREDIT = alone('(?:on |in )?(?:credit(?! (?:card|se))|udh?a+r)(?: (?:par|mein))?');
 /** Words of sentences about a bill that came, or about what something costs. */
 const UNPAID =
-  /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barha?i?|badha?i?|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b/;
+  /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|came|comes|arrived|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barha?i?|badha?i?|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b|\d(?: (?:rs|rupay))? (?:ha[ie]?n?|hen|ho)(?= |$)/;
 /** "Rent 45000 due" tells of no payment. */
 export const isUnpaid = (text: string): boolean => UNPAID.test(text) && clauseOf(text).verbs.length === 0;
 /** "Change the rent to 40000", "kiraya 40000 kar do": a second one would be posted beside the first. */

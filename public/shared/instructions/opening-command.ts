@@ -24,7 +24,7 @@ const BEGINNING = alone(
   ].join('|'),
 );
 /** The cash in the till when a day begins. It isn't the opening balance of the book. */
-const OF_DAY = /^(?:op[en]*ing cash|cash op[en]*ing) /;
+const OF_DAY = /^(?:op[en]*ing cash|cash op[en]*ing) |^(?:shuru|شروع) mein (?:cash|gall[ae]) /;
 const ENDS =
   /^(?:(?:i|we|us|(?:the |our )?(?:shop|business)(?= had)) (?!ow))+|(?: (?:hain|hai|tha|the|thay|thy|thi|was|were))+$/g;
 

@@ -98,7 +98,7 @@ export const isCostWord = (word: string): boolean =>
 
 /** Services that are paid for as they come. */
 export const FEES =
-  /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|ric?ks?haw?|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|fines?(?! [a-z])|penalty|jurmana|traffic challan|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
+  /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|diha[rd]i|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|ric?ks?haw?|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|fines?(?! [a-z])|penalty|jurmana|traffic challan|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
 /** People who are paid for their work or given alms: they have no balance unless they are on the list of suppliers. */
 export const WORKER =

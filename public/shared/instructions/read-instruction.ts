@@ -22,6 +22,7 @@ import { someDayIn, withoutPeriod } from './some-day.ts';
 import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
 import { ASK_ACCOUNTS } from './transfer-command.ts';
+import { accountWords } from './word-order.ts';
 import { alone, spaced } from './words.ts';
 
 /**
@@ -57,6 +58,8 @@ const ONE_DOCUMENT = 'Name one document at a time.';
 const OTHER_CURRENCY = 'That is not the currency of this book. Write what it came to in the book’s own currency.';
 const ASK_OWED =
   'Choose whether this is an expense of now, or pays what you owed them already. What you sold is entered as a sale.';
+const ASK_SOLD =
+  'Choose whether this is an expense. If you sold it, say "sold"; if you bought it to sell it, say "bought".';
 const ASK_WHOM = 'Say the name itself: "him" or "them" may be anybody.';
 const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
@@ -127,6 +130,8 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const taker = answer.party_name ?? '';
   const isWithParty = isSpentOn(answer) && (KNOWN_PARTY.test(text) || (taker !== '' && isParty(taker)));
   if (isWithParty && !taker) return ASK_DIRECTION;
+  const cost = answer.lines[0]?.account_name;
+  const isForSale = isSpent && !SPENT.test(text) && goods.some((name) => accountWords(name) === cost);
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
   // "Paid rent 45000 HBL", "HBL bank charges 250"
@@ -135,13 +140,17 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
     !answer.settlement?.source_name &&
     (answer.payment_method ?? 'bank') === 'bank';
   const bank = isPaidFrom && text.split(' ').find((word) => /^(?!bank$)[^\d]{3,}$/.test(word) && isOwnBank(word));
+  const isCharge = bank && cost === `${bank} charges`;
   return {
     ...answer,
     // Whoever is on no list has only taken the money.
     ...(isSpent && !isWithParty && { party_name: null }),
-    ...(isWithParty && { question: answer.question ?? ASK_OWED }),
+    ...((isWithParty || isForSale) && { question: answer.question ?? (isForSale ? ASK_SOLD : ASK_OWED) }),
     ...(bank && { payment_method: 'bank', settlement: { method: 'bank', source_name: asGiven(original, bank) } }),
-    lines: answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
+    ...(isCharge && { operation: 'bank.charge' }),
+    lines: isCharge
+      ? []
+      : answer.lines.map((line) => ({ ...line, account_name: line.account_name && spaced(line.account_name) })),
     // "For november" is a day, too.
     date: date ?? answer.date,
     ...(note && { reference: asGiven(original, note) }),
@@ -169,6 +178,9 @@ function documentsOf(text: string): ReturnType<typeof documentsIn> {
 const SOMEBODY = alone(
   'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',
 );
+
+/** Whoever says so means a cost, also where the shop sells the same. */
+const SPENT = /\b(?:spen[dt]|kharch\w*)\b/;
 
 const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal|inventory|liability|customer\.refund)\b/;
 /** Whether it is an expense. Salaries don't count: their names are looked up in the list of staff. */

@@ -6,7 +6,7 @@ const USUAL_EXPENSES: readonly (readonly [words: RegExp, code: string, name: str
   [/\btea\b/i, AccountCode.OtherExpenses, 'Other Expenses'],
   [/\b(?:rent|kiraya)\b|کرایہ/i, AccountCode.Rent, 'Rent'],
   [
-    /\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|labou?r)\b|تنخواہ|مزدور/i,
+    /\b(?:salar(?:y|ies)|wages?|pay|tankhwah?|mazdoor[a-z]*|diha[rd]i|labou?r)\b|تنخواہ|مزدور/i,
     AccountCode.SalariesExpense,
     'Salaries',
   ],

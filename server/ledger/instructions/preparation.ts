@@ -3,6 +3,7 @@ import { exponentOf } from '../../../packages/shared/currency.ts';
 import { decimalsIn } from '../../../packages/shared/exact-text.ts';
 import { plainSentence, positive, spokenNumbers } from '../../../public/shared/instructions/amounts.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
+import { FEW } from '../../../public/shared/instructions/counted-things.ts';
 import type { AnyDraft } from '../../../public/shared/instructions/drafts.ts';
 import type {
   CommandReview,
@@ -278,11 +279,16 @@ export class Preparation {
   }
 
   /** "5 bags" or "100 gram": so many of what the product is counted in. */
-  quantity(said: string | null | undefined, product?: Named, isPriced?: boolean): string | undefined {
+  quantity(
+    said: string | null | undefined,
+    product?: Named,
+    { isPriced, isAlone }: { isPriced?: boolean; isAlone?: boolean } = {},
+  ): string | undefined {
     const [, number = said ?? '', unit = ''] = UNIT_BEHIND.exec(plainSentence(said ?? '')) ?? [];
     const count = figureIn(number);
     if (!count) return this.need('Say the quantity of each line as one figure above zero.');
-    const share = product ? shareOf(unit, { name: product.name, unit: this.unitOf(product), isPriced }) : 1;
+    const mayBeMoney = isAlone && Number(count) >= FEW;
+    const share = product ? shareOf(unit, { name: product.name, unit: this.unitOf(product), isPriced, mayBeMoney }) : 1;
     if (typeof share === 'string') return this.need(share);
     return share === 1 ? count : String(Number((Number(count) * share).toFixed(6)));
   }

@@ -277,7 +277,10 @@ function linesOf(
     const usual = item ? usualPrice(item) : 0;
     const known = usual || item?.cost || item?.price || 0;
     const said = Number(figureIn(line.unit_price ?? '')) / Number(majorText(call, known));
-    const count = preparation.quantity(line.quantity, item, said > 1 / 2 && said < 2);
+    const count = preparation.quantity(line.quantity, item, {
+      isPriced: said > 1 / 2 && said < 2,
+      isAlone: !line.unit_price && !total,
+    });
     if (!item) return undefined;
     const stated = count && priceSaid(preparation, line, count, known);
     if (stated === undefined) return undefined;

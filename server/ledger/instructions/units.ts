@@ -24,10 +24,14 @@ export interface Counted {
   readonly unit?: string | null;
   /** One costs about what was said for one of the unit. */
   readonly isPriced?: boolean | undefined;
+  /** Only a number was said, and one that people pay, too: "sold 300 sugar". */
+  readonly mayBeMoney?: boolean | undefined;
 }
 
 /** Units that nobody counts singly, whatever else a product is counted in. */
 const NEVER_ONE = new Set(['g', 'ml', 'carton', 'maund', 'ton', 'dozen']);
+/** Of these, people ask for a sum of money as often: sugar for 100 rupees. */
+const WEIGHED = new Set(['g', 'kg', 'ml', 'l']);
 const PACKS = new Set(['bag', 'carton', 'box', 'packet', 'bundle', 'bottle', 'tin']);
 /** Goods of which a bag holds many kilos. */
 const LOOSE =
@@ -51,12 +55,13 @@ const IN_DOZENS = 'This product is counted in dozens. Write "2 dozen" or "24 pie
  * How many of what a product is counted in are in one of the unit that was said, if any: 0.001 for grams of sugar that is
  * counted in kilos. Where nobody can tell, as for cartons of what is counted in pieces, it is what the person has to write.
  */
-export function shareOf(said: string, { unit, name, isPriced }: Counted): number | string {
+export function shareOf(said: string, { unit, name, isPriced, mayBeMoney }: Counted): number | string {
   const one = unitOf(said) ?? PIECE;
   const known = unitOf(unit ?? '') ?? PIECE;
   const size = known === PIECE ? sizeIn(name) : undefined;
   const own = size?.unit === 'dozen' ? size.unit : known;
   if (own === 'dozen') return (said && (one === own ? 1 : IN_ONE[`${one}>${own}`])) || IN_DOZENS;
+  if (!said && mayBeMoney && WEIGHED.has(own)) return IN_ITS_UNIT;
   if (!said || one === own) return size?.unit === PIECE && said && !size.isOne ? IN_PACKS : 1;
   // Two kilos of "Ghee 1kg" are two packs, whoever counts.
   if (size && size.unit !== PIECE && !PACKS.has(one)) return size.unit === one && size.isOne ? 1 : IN_PACKS;

@@ -75,7 +75,7 @@ paid 5000 for budget hotel => ?
 # What was there when the book began
 opening balance cash 25000 => opening.account 25000 cash
 opening balance capital 5 lakh on 1 july 2026 => opening.account 500000 2026-07-01 Capital
-shuru mein cash 25000 tha => opening.account 25000 cash
+shuru mein cash 25000 tha => ?
 had 25000 cash when I started => opening.account 25000 cash
 پہلے سے بینک میں 2 لاکھ تھے => opening.bank 200000 [bank]
 opening balance of Meezan bank 200000 => opening.bank 200000 [meezan bank]

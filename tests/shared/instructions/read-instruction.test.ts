@@ -590,6 +590,17 @@ kis ka sab se zyada udhaar hai => report.aging type=customer
 mujhe kis ko kitna dena hai => report.aging type=supplier
 sold 3 sugar 100 cash 200 easypaisa => sale.create split 100cash+200bank [3 sugar]
 HBL bank charges 250 => bank.charge 250 bank
+HBL charges 250 => bank.charge 250 bank
+kiraya 50000 hai => ?
+bijli ka bill 8500 hai => ?
+electricity bill came 8500 => ?
+kiraya 50000 diya hai => expense.create 50000 [rent]
+5000 nikale => ?
+took out 5000 => ?
+pichle jumme ko Haji Karim ko 2000 diye => payment.create Haji Karim 2000 2026-12-25
+paid 15000 rent to Haji Karim => ?
+paid chai 500 => expense.create 500 [tea]
+sugar 500 => ?
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR', isOwnBank: (name: string) => name.toLowerCase() === 'hbl' };
