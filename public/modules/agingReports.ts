@@ -56,7 +56,9 @@ function drawParties(
       title: 'Party',
       cell({ party, amounts }) {
         const isAhead = amounts.at(-1)?.startsWith('-');
-        return isAhead ? safeHtml(html`${ownText(party)} <span class="pill p4">${inMarkup(ahead)}</span>`) : party;
+        return isAhead
+          ? safeHtml(html`${ownText(party)}<div><small class="muted">${inMarkup(ahead)}</small></div>`)
+          : party;
       },
     },
     ...COLUMNS.map((title, at) => ({
