@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
-import { faultyBook, refuseForNow } from '../http/refusal.ts';
+import { BEING_WRITTEN, faultyBook, refuseForNow } from '../http/refusal.ts';
 import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/backup.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { openSqlite } from '../sqlite.ts';
@@ -85,7 +85,7 @@ export function createBusinesses(
   { server = 'alone', renewApart }: BusinessTerms = {},
 ): Businesses {
   const passing = workplaceOf(folder, server);
-  const books = new Map<string, { book: SqliteLike; inode: number | undefined; usedAt: number }>();
+  const books = new Map<string, { book: SqliteLike; inode: Inode; log: Inode; usedAt: number }>();
   const lastBook = openLastBook(join(passing, 'last-book'));
   const works = openWorks(placesIn(folder), server, now);
   const steps = [...OWN_MIGRATIONS, ...migrations];
@@ -106,7 +106,8 @@ export function createBusinesses(
       book.close();
       throw error;
     }
-    books.set(tenantId, { book, inode: inodeOf(fileOf(tenantId)), usedAt: now() });
+    const file = fileOf(tenantId);
+    books.set(tenantId, { book, inode: inodeOf(file), log: inodeOf(`${file}-wal`), usedAt: now() });
     return book;
   };
 
@@ -117,7 +118,10 @@ export function createBusinesses(
   const openedBook = (tenantId: string) => {
     const known = books.get(tenantId);
     const file = fileOf(tenantId);
-    if (!known || (known.inode === inodeOf(file) && !isSuspect(file))) return known;
+    if (!known) return undefined;
+    const [isSame, hasLog] = [known.inode === inodeOf(file), known.log === inodeOf(`${file}-wal`)];
+    if (isSame && hasLog && !isSuspect(file)) return known;
+    if (isSame && !hasLog) saveLog(known.book);
     known.book.close();
     books.delete(tenantId);
     return undefined;
@@ -224,7 +228,22 @@ const PROFILE_COLUMNS: Readonly<Record<keyof BusinessProfile, string>> = {
   registrationStatus: 'registration_status',
 };
 
-const inodeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.ino;
+type Inode = number | undefined;
+const inodeOf = (file: string): Inode => statSync(file, { throwIfNoEntry: false })?.ino;
+
+/**
+ * Somebody has deleted the log of an open book. Whoever has that open still has it, with the latest sales: they go into the book
+ * before a new log is begun.
+ */
+function saveLog(book: SqliteLike): void {
+  let isBusy = false;
+  try {
+    isBusy = book.get('PRAGMA wal_checkpoint(TRUNCATE)')?.busy !== 0;
+  } catch {
+    // Another server has done it, and writes to a new one.
+  }
+  if (isBusy) throw BEING_WRITTEN;
+}
 
 const BEING_RESTORED = 'The backup is being brought back: {percent}% is done. Wait until the books are there again.';
 

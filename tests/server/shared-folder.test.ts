@@ -178,6 +178,26 @@ test('a book whose files were put back from a copy is the book of all servers, a
   }
 });
 
+test.each([
+  ['its log', ['-wal']],
+  ['its log and the index of that', ['-wal', '-shm']],
+])('a book whose files lost %s while it was open has lost nothing, and the servers sell on', async (_what, ends) => {
+  const owner = await signUp();
+  const { buyer: customer_id, rice: product_id } = await openShop(owner);
+  const { tenant_id } = await owner.get('/auth/me');
+  const path = join(folder.businesses, `${tenant_id}.sqlite`);
+  const sell = () => owner.post('/sales', { customer_id, items: [{ product_id, qty: '1', unit_price: '150' }] });
+  for (let sold = 1; sold <= 8; sold += 1) {
+    await sell();
+    if (sold % 3 === 0) for (const end of ends) await rm(path + end, { force: true });
+  }
+  for (const _ of servers) expect(await owner.get('/sales')).toHaveLength(8);
+  while (servers.length > 0) await kill();
+  await Promise.all([start(), start()]);
+  expect(await owner.get('/sales')).toHaveLength(8);
+  await expectAgreement(owner);
+});
+
 test('whoever signs in while another server writes to their book for long waits no longer than else', async () => {
   const owner = await signUp();
   const { tenant_id } = await owner.get('/auth/me');
