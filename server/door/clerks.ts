@@ -12,8 +12,8 @@ export interface Order extends Errand {
 }
 
 export interface Clerks {
-  /** Has an errand done once it is its turn. */
-  send(order: Order): void;
+  /** Has an errand done once it is its turn. False if too many of the same person's wait already. */
+  send(order: Order): boolean;
   /** It is to take no longer than some seconds. */
   keepBrief(order: Order): void;
   /** The answer is there, so the clerk is free for the next. */
@@ -266,9 +266,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   keep();
   return {
     send(order) {
-      lines.add(order);
+      const isTaken = lines.add(order);
       // Whoever waited before still does: among thousands, each would have all looked at anew.
-      if (fits(order)) letNext();
+      if (isTaken && fits(order)) letNext();
+      return isTaken;
     },
     keepBrief(order) {
       const clerk = doing(order);

@@ -37,6 +37,8 @@ const EVENTS = '/api/sync/events';
 const UPLOAD_MS = 15 * 60_000;
 /** After so long without a byte the connection counts as broken. */
 const SILENT_MS = 30_000;
+/** Then a browser opens another line. Thousands that somebody sends on one without waiting for answers would be read in one go. */
+const MOST_ON_LINE = 100;
 /** A clerk says how long a body may be that is longer than this, before it is taken in. */
 const SHORT_BODY = 64 * 1024;
 
@@ -56,10 +58,11 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
       wake(tenantId, news);
     },
   });
-  // Nobody here waits for what a clerk writes.
-  folder.people.exec('PRAGMA busy_timeout = 0');
+  // Nobody here waits for what a clerk writes, nor for the disk: it only counts visits.
+  folder.people.exec('PRAGMA busy_timeout = 0; PRAGMA synchronous = NORMAL');
   const agent = new Agent({ keepAlive: true });
-  const app = fastify({ ...HTTP_TERMS, requestTimeout: UPLOAD_MS });
+  const app = fastify({ ...HTTP_TERMS, requestTimeout: UPLOAD_MS, maxRequestsPerSocket: MOST_ON_LINE });
+  app.server.on('dropRequest', (_request, socket) => socket.destroy());
   app.addHook('onRequest', async (request, answer) => {
     answer.headers(phoneAccess(request.headers, phoneOrigins));
   });
@@ -146,7 +149,9 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
         },
         fail: () => reject(raw.socket.destroyed ? GONE : TOO_MUCH),
       };
-      clerks.send(order);
+      if (clerks.send(order)) return;
+      giveUp();
+      reject(GONE);
     });
   }
 
@@ -182,7 +187,8 @@ type Caller = Pick<Order, 'business' | 'person'>;
 /** Whoever has no session is known by their network. */
 function whoAsks({ headers, raw }: FastifyRequest, { sessions }: People): Caller {
   const network = networkOf(addressOf(raw));
-  return sessions.whose(tokenOf(headers) ?? '') ?? { business: network, person: network };
+  const token = tokenOf(headers);
+  return (token && sessions.whose(token)) || { business: network, person: network };
 }
 
 const lengthIn = (headers: IncomingHttpHeaders): number =>

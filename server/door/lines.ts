@@ -11,7 +11,8 @@ export interface Errand {
 }
 
 export interface Lines<T extends Errand> {
-  add(errand: T): void;
+  /** False if too many of the same person's wait already. */
+  add(errand: T): boolean;
   /** Whether one of them could begin now. */
   hasNext(fits: (errand: T) => boolean): boolean;
   /** Takes the next one out of the lines, if any that `fits` may begin now. */
@@ -34,6 +35,8 @@ const MOST = { reads: 2, writes: 1 };
 const MOST_OF_STRANGERS = 3;
 /** Whether nobody knows who asks: somebody signs in, for example. */
 export const isStranger = ({ business, person }: Errand): boolean => business === person;
+/** Nobody at a page has so many waiting, nor do all who sign in at one address. */
+const MOST_WAITING = 1000;
 /** After so long, half of the time that somebody has used is forgotten. */
 const HALF_MS = 10_000;
 /** Who has used less isn't remembered. */
@@ -84,8 +87,10 @@ export function openLines<T extends Errand>(now: () => number): Lines<T> {
     add(errand) {
       const name = nameOf(errand);
       const line = lines.get(name) ?? [];
+      if (line.length >= MOST_WAITING) return false;
       lines.set(name, line);
       line.push(errand);
+      return true;
     },
     hasNext: (fits) => best(fits).length > 0,
     next(fits) {

@@ -95,3 +95,15 @@ test('requests that are never sent whole keep nobody waiting, neither colleagues
   expect(performance.now() - begun).toBeLessThan(10_000);
   for (const line of lines) line.destroy();
 });
+
+test('whoever sends thousands of requests on one line without waiting for an answer is cut off', async () => {
+  const { url } = await startBuiltServer();
+  const line = connect(Number(new URL(url).port), '127.0.0.1').on('error', () => {});
+  let answers = '';
+  line.on('data', (piece) => {
+    answers += piece;
+  });
+  line.write('GET /api/auth/me HTTP/1.1\r\nhost: shop\r\n\r\n'.repeat(5000));
+  await new Promise((resolve) => line.once('close', resolve));
+  expect(answers.split('AUTH_REQUIRED').length).toBeLessThan(200);
+});

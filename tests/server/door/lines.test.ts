@@ -68,3 +68,10 @@ test('however many strangers sign in at once, a sale waits for none but those wh
   lines.end(second);
   expect(next().what).toBe('list');
 });
+
+test('whoever has a thousand waiting is refused the next, and others are not', () => {
+  const { ask } = open();
+  const taken = Array.from({ length: 1001 }, (_, at) => ask('robot', 'robot', `sign-in ${at}`, true));
+  expect(taken.indexOf(false)).toBe(1000);
+  expect(ask('Sana', 'shop', 'sale', true)).toBe(true);
+});
