@@ -5,7 +5,7 @@ import { clientOf } from '../server/harness.ts';
 import { openShop } from '../server/ledger/device.ts';
 import { median, timeOf } from './figures.ts';
 
-const SHOPS = 200;
+const SHOPS = 250;
 const ROUNDS = 9;
 
 test('the tills of many shops sell in the same moment', { timeout: 600_000 }, async ({ task }) => {
