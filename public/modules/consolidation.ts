@@ -73,7 +73,7 @@ async function groupDetail(page: Page, id: string, may: Permits, changed: () => 
   ]);
   const group = readGroup(answer, readEntities(entities));
   const path = `/consolidation/groups/${encodeURIComponent(id)}/papers`;
-  const { close } = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: ['{name}', { name: group.title }],
     draw(body) {
       const members = group.members.map(
@@ -93,7 +93,6 @@ async function groupDetail(page: Page, id: string, may: Permits, changed: () => 
           async open({ id: paperId }) {
             const next = page.dialog();
             const paper = readPaper(await next.get(`${path}/${encodeURIComponent(paperId)}`), group);
-            close();
             openRecordView(next, {
               title: 'Reviewed consolidation paper',
               draw(host) {
@@ -108,10 +107,7 @@ async function groupDetail(page: Page, id: string, may: Permits, changed: () => 
     },
     buttons: actionButton('paper', 'New working paper', { icon: 'plus', isMain: true, isOff: isOffline() }),
     actions: {
-      paper() {
-        close();
-        return reportEditor(page, group, { mayKeep: may('account.manage'), kept: changed });
-      },
+      paper: () => reportEditor(page, group, { mayKeep: may('account.manage'), kept: closing(changed) }),
     },
   });
 }

@@ -18,7 +18,7 @@ test('two businesses are added up without what they have between themselves, and
 
   const page = await shop.open();
   const groups = await cutFirstAnswer(page, '**/api/consolidation/groups');
-  const dialog = page.getByRole('dialog').first();
+  const dialog = page.getByRole('dialog').last();
   const press = (name: string) => dialog.getByRole('button', { name }).click();
   /** The first answer is lost. */
   const saveTwice = async (form = dialog) => {

@@ -54,8 +54,13 @@ test('an owner pays a supplier less the tax, corrects the certificate and finds 
   await shot('certificate');
   expect(await balances(owner, '2000', '2160')).toEqual(['0', '-5500.00']);
 
-  await certificate.getByRole('button', { name: 'Correct certificate' }).click();
+  const correct = certificate.getByRole('button', { name: 'Correct certificate' });
   const correction = page.getByRole('dialog', { name: 'Correct WHT-000001' });
+  // Whoever thinks better of it is back at the certificate.
+  await correct.click();
+  await correction.waitFor();
+  await page.keyboard.press('Escape');
+  await correct.click();
   await correction.getByLabel('filer status').selectOption('non_filer');
   await correction.getByText('The tax is PKR 11,000.00 (11%), PKR 5,500.00 more than was withheld.').waitFor();
   await correction.getByLabel('Written reason').fill('Not on the list of filers');

@@ -45,7 +45,7 @@ export async function viewCertificates(place: Place, paymentId: string, changed:
   }
 
   let host: HTMLElement;
-  const modal = openRecordView(dialog, {
+  const { closing } = openRecordView(dialog, {
     title: 'Withholding certificate',
     draw(body) {
       host = body;
@@ -53,10 +53,7 @@ export async function viewCertificates(place: Place, paymentId: string, changed:
     },
     actions: {
       show: (id) => draw(host, certificates.find((one) => one.id === id) ?? latest),
-      async correct() {
-        modal.close();
-        await openCorrection(place, latest, changed);
-      },
+      correct: () => openCorrection(place, latest, closing(changed)),
     },
   });
 }

@@ -47,7 +47,7 @@ export async function openPayslips(page: Page, row: RunRow, changed: () => unkno
   const left = status === 'reversed' ? 0n : run.net_remaining_minor;
   const paid = { paid: money(run.net_paid_minor), left: money(left) };
   const documents = payrollDocuments(dialog, async () => [{ run: await read(), summary: row }]);
-  const { el, close } = openRecordView(dialog, {
+  const { el, closing } = openRecordView(dialog, {
     title: ['Payroll review · {run}', { run: row.run_no }],
     state: badge(status, TONES[status]),
     draw(body) {
@@ -63,10 +63,9 @@ export async function openPayslips(page: Page, row: RunRow, changed: () => unkno
     actions: {
       ...documents(() => el),
       'reverse-payment'(id) {
-        close();
         const { payment_date, journal_entry_id } = payments.find((payment) => payment.id === id) ?? {};
         const paid = { day: String(payment_date), id: String(journal_entry_id) };
-        reversePayment(page.dialog(), id, { takesBack: paid, changed });
+        reversePayment(page.dialog(), id, { takesBack: paid, changed: closing(changed) });
       },
     },
   });

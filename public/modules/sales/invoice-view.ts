@@ -125,7 +125,7 @@ function showInvoice(
   const receipt = receiptNumberIn(sale.notes);
   const platform = browserPlatform();
 
-  const { el, close } = openRecordView(dialog, {
+  const { el, closing } = openRecordView(dialog, {
     title: ['Invoice {number}', { number }],
     state: dueBadge({ status, due: shown.balance, currency }),
     draw(body) {
@@ -200,13 +200,15 @@ function showInvoice(
     },
     download: () => deliver('download'),
     share: () => deliver('share'),
-    async collect() {
-      await openSplitPaymentModal(page, sale, async () => {
-        await changed();
-        await openInvoice(page, id, { changed });
-      });
-      close();
-    },
+    collect: () =>
+      openSplitPaymentModal(
+        page,
+        sale,
+        closing(async () => {
+          await changed();
+          await openInvoice(page, id, { changed });
+        }),
+      ),
     async return() {
       const { customer_id: party = null, customer_name: name } = sale;
       const { items } = readReturnSource(
@@ -216,17 +218,15 @@ function showInvoice(
       const source = { source_id: id, source_reference: number, party_id: party, currency, items };
       const chosen = party ? { id: party, name: String(name) } : 'nobody';
       const draft = { ...source, chosen, type: 'customer', date: fiscalToday() } as const;
-      const returned = async (returnId: string) => {
+      const returned = closing(async (returnId: string) => {
         await changed();
         await openReturn(page, returnId);
-      };
+      });
       await returnModal(page, returned, draft);
-      close();
     },
-    async reverse() {
+    reverse() {
       const terms = { action: 'reverse', date: fiscalToday(), currency };
-      await openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, { after: changed });
-      close();
+      return openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, { after: closing(changed) });
     },
   });
   if (print && !isOff) el.querySelector<HTMLElement>('[data-act="print"]')?.click();
