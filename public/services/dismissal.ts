@@ -28,6 +28,7 @@ import {
 import { askBeforeLeaving, type Leave, type LeaveQuestion } from './dialogs/dismissal-question.ts';
 import { createRouteGuard } from './dialogs/dismissal-routes.ts';
 import { createStakes } from './dialogs/dismissal-stakes.ts';
+import { leave } from './dialogs/second-tap.ts';
 
 /**
  * Whatever lies over the page closes here, the highest first, however the person asks for it; and nothing typed or sent
@@ -95,6 +96,8 @@ export function createDismissal(platform: Platform): Dismissal {
 
   // Closing
 
+  const close = (layer: Element) => leave(() => closeLayer(layer, owners.get(layer), gestures.press));
+
   function dismiss(element: Element | undefined = top()): boolean {
     if (question) {
       question.close();
@@ -107,10 +110,10 @@ export function createDismissal(platform: Platform): Dismissal {
     if (stakes.isSending(element) || stakes.isOpen(element) || isChanged) {
       ask(element, (isDraftKept) => {
         if (!isDraftKept) forgetEdits(element, draft);
-        closeLayer(element, owners.get(element), gestures.press);
+        close(element);
       });
     } else {
-      closeLayer(element, owners.get(element), gestures.press);
+      close(element);
     }
     return true;
   }

@@ -150,6 +150,34 @@ test('whoever asks for another record before the first has come gets that one al
   await dialogs.waitFor({ state: 'detached' });
 });
 
+test('whoever closes a receipt and taps the next goods before a slow phone shows them has them on the bill', async ({
+  shop,
+}) => {
+  await stock(shop);
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const till = await shop.open({ as: manager, path: '/app.html#/pos' });
+  const goods = till.locator('.till [data-product]').first();
+  await goods.click();
+  await till.locator('[data-tender]').first().click();
+  await till.locator('[data-complete]').click();
+  const close = till.getByRole('button', { name: 'New sale' });
+  await close.evaluate(() => {
+    const halt = () => {
+      for (const began = performance.now(); performance.now() - began < 300; );
+    };
+    window.addEventListener('click', halt, { capture: true, once: true });
+  });
+  const browser = await till.context().newCDPSession(till);
+  const presses = [];
+  for (const control of [close, goods]) {
+    const { x, y, width, height } = (await control.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+    const place = { x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 1 } as const;
+    presses.push({ ...place, type: 'mousePressed' } as const, { ...place, type: 'mouseReleased' } as const);
+  }
+  await Promise.all(presses.map((press) => browser.send('Input.dispatchMouseEvent', press)));
+  await till.getByText(/^Complete Sale · 1/).waitFor();
+});
+
 test('a browser that tells the time of a tap by another clock loses none', async ({ shop }) => {
   const manager = await shop.server.hire(shop.owner, 'manager');
   const page = await shop.open({ as: manager, path: '/app.html#/expenses' });

@@ -26,29 +26,55 @@ const LONGEST_FRAME_MS = 1_000;
 /** No device hears a tap so late: the browser tells its time by a clock that isn't the page's. */
 const OTHER_CLOCK_MS = 10_000;
 
-/** When the person could see what came there: a page, or with a dialog that opened or closed all there is. */
-const shownAt = new WeakMap<Element, number>();
+interface Change {
+  /** When the person could see it. */
+  shownAt: number;
+  /** They have closed something, and know what lies behind it before they see it. */
+  readonly isExpected: boolean;
+}
+
+/** What came last: to a page, or with a dialog that opened or closed to all there is. */
+const changes = new WeakMap<Element, Change>();
+let isLeaving = false;
 
 /** Call it when a page or a dialog has come or gone. */
 export function screenChanged({ timers }: Platform, place: Element = document.body): void {
-  shownAt.set(place, performance.now() + LONGEST_FRAME_MS);
-  timers.nextFrame(() => shownAt.set(place, performance.now()));
+  const change = { shownAt: performance.now() + LONGEST_FRAME_MS, isExpected: isLeaving };
+  changes.set(place, change);
+  timers.nextFrame(() => {
+    change.shownAt = performance.now();
+  });
 }
 
-/** When it was made, by the clock of `shownAt`. */
+/** Closes a dialog because the person wishes so. */
+export function leave(close: () => void): void {
+  isLeaving = true;
+  close();
+  // Whoever watches the page hears of it before that.
+  queueMicrotask(() => {
+    isLeaving = false;
+  });
+}
+
+/** When it was made, by the page's clock. */
 function timeOf({ timeStamp }: Event): number {
   const now = performance.now();
   return now - timeStamp < OTHER_CLOCK_MS ? timeStamp : now;
 }
 
-const isUnseen = (target: Element, at: number) =>
-  [document.body, target.closest('.page')].some((place) => place && at < (shownAt.get(place) ?? 0));
+/** What came to where the target is, and wasn't on the screen at that time. */
+const unseenAt = (target: Element, at: number): Change[] =>
+  [document.body, target.closest('.page')].flatMap((place) => {
+    const change = place && changes.get(place);
+    return change && at < change.shownAt ? [change] : [];
+  });
 
 /**
  * At a till the things under the finger change: a sale ends, a line goes, a receipt closes. Who taps twice must not reach
  * what has come to stand there meanwhile, such as an item for the next customer's bill. Nor, on any page, what lies behind a dialog
  * that the first tap saved and closed, which on a phone is the way to enter the same once more, or in one that it opened. A slow
- * device hears a tap only later: what wasn't on the screen yet when it was made, it doesn't mean either.
+ * device hears a tap only later: what wasn't on the screen yet when it was made, it doesn't mean either, unless the person had closed
+ * what lay over it.
  */
 export function installSecondTap(): void {
   let last: Tap | undefined;
@@ -63,9 +89,10 @@ export function installSecondTap(): void {
     // In a dialog that has come, the next button often stands there, and whoever is quick means it.
     const isBeside = !tap.dialog || tap.dialog === target;
     const isStray = (first: Tap) =>
-      (isElsewhere(first, tap) && (event.detail > 1 || (isBeside && isUnseen(target, at - NOTICED_MS)))) ||
+      (isElsewhere(first, tap) && (event.detail > 1 || (isBeside && unseenAt(target, at - NOTICED_MS).length > 0))) ||
       (isSecondOf(first, tap) && isAtTill());
-    if (isUnseen(target, at) || (last && isStray(last) && !isSame(last, tap))) {
+    const isBlind = unseenAt(target, at).some(({ isExpected }) => !isExpected);
+    if (isBlind || (last && isStray(last) && !isSame(last, tap))) {
       event.preventDefault();
       event.stopImmediatePropagation();
     } else if (event.type === 'click') {
