@@ -92,6 +92,8 @@ export const sessionKeys = {
   endedIdle: 'zarlen_ended_idle',
   /** "1": the server ended the session, and the sign-in that comes next has to say so. */
   endedByServer: 'zarlen_ended_by_server',
+  /** JSON: where somebody of the staff was when their session ended by itself, and what they had begun to enter. */
+  leftPlace: ({ tenantId, userId }: Person) => `zarlen.left.place:${tenantId}:${userId}`,
   /** JSON: the address of the page on the screen, with the filters and the tab chosen there. */
   pageChoices: ({ tenantId, userId }: Person) => `zarlen.page.choices:${tenantId}:${userId}`,
   /** JSON. */

@@ -239,6 +239,28 @@ test('a page whose business another tab has left says so, and one tap sends what
   await expect.poll(() => page.locator('.session-taken').count()).toBe(0);
 });
 
+test('staff whose session has ended go on where they were, and read what they haven’t finished there', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 401/);
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: manager, path: '/app.html#/expenses' });
+  const add = page.getByRole('button', { name: 'Add Expense' }).first();
+  const form = page.getByRole('dialog', { name: 'Add Expense' });
+  await add.click();
+  await form.getByLabel('Amount *').fill('654.5');
+  await form.getByLabel('Category').selectOption('Rent');
+  await manager.post('/auth/sessions/end-others');
+  await form.getByRole('button', { name: 'Add Expense' }).click();
+  await signIn(page, manager);
+  await page.getByText('You have not finished this entry: Add Expense').waitFor();
+  await add.click();
+  expect(await form.getByLabel('Amount *').inputValue()).toBe('654.5');
+  await form.getByRole('button', { name: 'Add Expense' }).click();
+  await form.waitFor({ state: 'detached' });
+  expect(await shop.owner.get('/expenses')).toMatchObject([{ amount: '654.50' }]);
+});
+
 test('a switch whose answer is lost opens the business all the same', async ({ shop }) => {
   shop.expectError(/ERR_FAILED|status of 409|Session changed while opening the book/);
   await secondShop(shop);

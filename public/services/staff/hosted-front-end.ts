@@ -14,6 +14,7 @@ import { namePages, textOf } from '../shell-accessibility/pages.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { markActive, paintMe, setupChrome, updateLowStockBadge } from './hosted-chrome.ts';
 import { hosted, showFrame } from './hosted-frame.ts';
+import { leftPlace, rememberPlace } from './hosted-left-work.ts';
 import { followServer } from './hosted-line.ts';
 import { firstPage, isOffered, shellOwnsPage } from './hosted-menu.ts';
 import { render } from './hosted-render.ts';
@@ -54,6 +55,7 @@ export function setUpFrame(platform: Platform): void {
     else if (begunAt) void open(platform, begunAt);
   });
   onReturn(platform.page, () => void render(platform));
+  listen(platform.page, 'zarlen:tenant-leaving', () => rememberPlace(platform));
   listen(platform.page, 'zarlen:session-cleared', () => {
     // What the page shows belongs to somebody who has gone.
     const view = hosted('view');
@@ -139,7 +141,7 @@ async function showBusiness(platform: Platform, initialRoute: string | null): Pr
   adoptSettings(platform, { ...(isRecord(settings) && settings), functional_currency: me?.currency ?? '' });
   setUpFrame(platform);
   void offerBusinesses();
-  begunAt = initialRoute !== null && isOffered(initialRoute) ? initialRoute : firstPage();
+  begunAt = [initialRoute, leftPlace(platform)].find((place) => place && isOffered(place)) ?? firstPage();
   openedFor = me;
   await open(platform, begunAt);
   return true;
