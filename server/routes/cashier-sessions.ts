@@ -1,5 +1,7 @@
+import { optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { takingsOf } from '../ledger/restaurant/settle-order.ts';
+import { needExpected } from '../ledger/sales/billing.ts';
 import {
   cashierSessionsMigration,
   closeSession,
@@ -10,6 +12,9 @@ import {
 
 /** When somebody takes money at the till. */
 
+/** The cash that the page has told them to count. Earlier releases don't send it. */
+const SEEN = record({ cash_minor: optional(text(20)) });
+
 export const migrations = [cashierSessionsMigration];
 
 export default defineRoutes(
@@ -18,5 +23,14 @@ export default defineRoutes(
     return { ...tellSession(session), ...(session && takingsOf(call, session.id)) };
   }),
   post('/cashier-sessions', (call) => tellSession(startSession(call))),
-  post('/cashier-sessions/:id/close', (call) => tellSession(closeSession(call, call.params.id))),
+  post('/cashier-sessions/:id/close', { body: optional(SEEN) }, (call) => {
+    const { id } = call.params;
+    const session = openSession(call);
+    const counted = call.body?.cash_minor;
+    // The same person may take money at another till, too, after this one has shown what to count.
+    if (session?.id === id && counted !== undefined) {
+      needExpected(call, String(session.session_no), Number(takingsOf(call, id).cash_minor), Number(counted));
+    }
+    return tellSession(closeSession(call, id));
+  }),
 );

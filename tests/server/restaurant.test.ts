@@ -168,6 +168,11 @@ test('an order is paid as it was reviewed, into an open till, by whom the till i
   expect(await done(cashier, `/orders/${id}/settle`, anew), 'asked again').toEqual(paid);
   await expect(settle({ session_id: next, expected_version: 7 })).rejects.toMatchObject({ status: 409 });
   expect(await cashier.get('/cashier-sessions/current')).toMatchObject({ cash_minor: '120125', bank_minor: '0' });
+  // Their other till had shown what to count before that.
+  const close = (cash_minor: string) => cashier.post(`/cashier-sessions/${next}/close`, { cash_minor });
+  await expect(close('0')).rejects.toMatchObject({ message: 'TILL-000002 comes to 1201.25 now. Review it again.' });
+  const closed = await close('120125');
+  expect(await close('120125'), 'asked again').toEqual(closed);
   expect(await owner.get(`/orders/${id}`)).toMatchObject({ status: 'settled', settlement: { status: 'posted' } });
 });
 

@@ -23,7 +23,7 @@ export async function openCashierSession(dialog: Dialog, changed: () => unknown 
     title: 'Cashier session',
     fields: html`<p>${about}</p>${safeHtml(isOpen ? takingsOf(session) : '')}`,
     submit: isOpen ? 'Close cashier session' : 'Open cashier session',
-    bodyOf: () => ({}),
+    bodyOf: () => (isOpen ? { cash_minor: session.cash_minor } : {}),
     save: (body) => dialog.post(isOpen ? `/cashier-sessions/${id}/close` : '/cashier-sessions', body),
     saved: isOpen ? 'Cashier session closed' : 'Cashier session opened',
     changed,
