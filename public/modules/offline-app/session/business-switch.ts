@@ -59,13 +59,13 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
       shell.toast('Opening your books…');
       await deviceBookOpened();
       await callIfThere('documentsRead');
-      owner.verify();
     }
-    if (!isEverythingSent()) {
+    if (!isEverythingSent() && !(await callIfThere('sendAll'))) {
       throw new Error(
         'Sync the pending records in this business before switching. If the queue is unavailable, reconnect and retry.',
       );
     }
+    owner.verify();
     if (!(await mayLoseHeldRecords())) return;
     const keepsBook = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
     if (keepsBook && !(await shell.saveBooks())) {

@@ -28,6 +28,8 @@ export interface UploadFunctions {
    * doesn't get there now. Never fails.
    */
   sendDocument(document: BookDocument): Promise<boolean>;
+  /** Sends all that waits, for whoever is about to leave the business. False when something doesn't get there now. Never fails. */
+  sendAll(): Promise<boolean>;
   /** The device book knows this customer, supplier or item. A page without such a book asks the server's marks alone. */
   isInBooks(record: SyncMarks): boolean;
   /** The device book doesn't know the record yet, and `sendFirst` can bring it there. */
@@ -183,6 +185,12 @@ export function installUpload(shell: Shell): UploadFunctions {
       const isThere = () => isTaken(document);
       if (!isThere()) await patiently(() => sendUntil(isThere), PATIENCE_MS);
       return isThere();
+    },
+
+    async sendAll() {
+      const areThere = () => queueSnapshot().pending === 0;
+      if (!areThere()) await patiently(() => sendUntil(areThere), PATIENCE_MS);
+      return areThere();
     },
 
     async sendNewRecords() {
