@@ -62,6 +62,9 @@ function givenUp(statement: readonly StatementRow[]): bigint {
 
 const leastOf = (one: bigint, other: bigint) => (one < other ? one : other);
 
+/** Ends with the next form: one that was closed would stay in memory until a sync, and many are opened on a day without a connection. */
+let lastOpen = new AbortController();
+
 const partyPaymentPreviewModule = shellFunctionModule(
   {
     $: true,
@@ -141,17 +144,17 @@ const partyPaymentPreviewModule = shellFunctionModule(
       offerDocuments();
       show();
       // Another device may be paid while this form is open. Until the last change has come, nobody can say what is left.
-      const stops = (['sync:applied', 'zarlen:device-copy-ready'] as const).map((event) =>
-        listen(window, event, () => {
-          if (!line.isConnected) {
-            for (const stop of stops) stop();
-            return;
-          }
+      lastOpen.abort();
+      lastOpen = new AbortController();
+      for (const event of ['sync:applied', 'zarlen:device-copy-ready'] as const) {
+        const follow = () => {
+          if (!line.isConnected) return;
           show();
           // Under a finger that is choosing, no bill takes the place of another.
           if (documents !== document.activeElement) offerDocuments(documents?.value);
-        }),
-      );
+        };
+        listen(window, event, follow, { signal: lastOpen.signal });
+      }
       documents?.addEventListener('blur', () => offerDocuments(documents.value));
     },
 );
