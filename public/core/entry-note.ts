@@ -26,10 +26,13 @@ export function sayNote(stored: unknown): string {
     // A name in Latin letters at its beginning must not turn the sentence round.
     return isReadFromRight() ? `\u200f${said}` : said;
   }
-  return text;
+  return called(text);
 }
 
 const STANDARD_ACCOUNTS: ReadonlySet<string> = new Set(DEFAULT_CHART.map(({ name }) => name));
+
+/** What was paid without a word about it is called by its account. */
+const called = (name: string) => (STANDARD_ACCOUNTS.has(name) ? say(name) : name);
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
@@ -37,7 +40,7 @@ const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', '
 function dated(value: string, language: string): string {
   const [, day, name = '', year] = /^(?:(\d{1,2}) )?([A-Z][a-z]{2,8}) (\d{4})$/.exec(value) ?? [];
   const at = MONTHS.indexOf(name.slice(0, 3));
-  if (at < 0) return STANDARD_ACCOUNTS.has(value) ? say(value) : value;
+  if (at < 0) return called(value);
   const month = `${year}-${String(at + 1).padStart(2, '0')}`;
   return day ? `${month}-${day.padStart(2, '0')}` : monthIn(language, month);
 }

@@ -37,6 +37,16 @@ export const ENTRY_NOTES = [
   'Labour on {order}',
   'Overhead of {order}',
   'Finished goods of {order}',
+  'Owner contribution',
+  'Owner withdrawal',
+  'Other income',
+  'Other payment',
+  'Asset purchase',
+  'Defective / damaged',
+  'Wrong item sent',
+  'Customer changed mind',
+  'Expired',
+  'Other',
 ] as const;
 
 export type EntryNote = (typeof ENTRY_NOTES)[number];

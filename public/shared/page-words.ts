@@ -79,7 +79,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   wip: 'production in process zer e tayyari زیر تیاری work in progress',
   cashbook: 'money bank balance paisa naqdi نقدی پیسہ بینک cash in hand کیش galla گلہ گلا drawer',
   cashregisters:
-    'bank account movement drawer short galla گلہ بینک اکاؤنٹ cash count cash short till short naqdi ginti paise kam galla kam نقدی کی گنتی پیسے کم گلہ گلا کم کیش کم کیش کی گنتی',
+    'close day din band دن بند کریں bank account movement drawer short galla گلہ بینک اکاؤنٹ cash count cash short till short naqdi ginti paise kam galla kam نقدی کی گنتی پیسے کم گلہ گلا کم کیش کم کیش کی گنتی',
   recon: 'reconcile match bank statement cash short milan بینک ملان cash count paise kam پیسے کم cheque چیک',
   coa: 'account heads khatay کھاتوں کی فہرست',
   accountsregister: 'account heads edit khatay کھاتے',
@@ -102,7 +102,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   pharmacylots: 'medicine batch dawai دوائی بیچ',
   pharmacyexpiry: 'medicine expired dawai miad میعاد دوائی expiry date میعاد ختم',
   settings:
-    'language urdu english zaban اردو انگریزی logo business type setting compliance privacy gdpr companies house annual accounts corporation tax ترتیبات زبان',
+    'import csv excel customer list language urdu english zaban اردو انگریزی logo business type setting compliance privacy gdpr companies house annual accounts corporation tax ترتیبات زبان',
   setup:
     'start opening balance shuru شروع opening stock purana hisab پرانا حساب ابتدائی بقایا ابتدائی مال ibtidai baqaya',
   systemsettings: 'profile logo address tax dukan ka naam دکان کا نام tax rate ٹیکس کی شرح',

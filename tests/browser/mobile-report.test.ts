@@ -40,3 +40,19 @@ test.for([360, 1280] as const)('every figure of a report has its heading at %i p
   expect(await page.getByRole('columnheader', { name: 'Debit' }).count()).toBe(1);
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBeLessThanOrEqual(width);
 });
+
+const movement = `<div class="table-wrap" data-columns="5"><table class="mobile-report-table"><tbody><tr><th scope="row">2 Jan</th>
+  <td class="num"><span class="report-cell-label">In</span> <bdi></bdi></td>
+  <td class="num"><span class="report-cell-label">Out</span> 200.00</td><td class="sum num">8,190.00</td></tr></tbody></table></div>`;
+
+test.for(['ltr', 'rtl'] as const)(
+  'a phone leaves out a figure without a value, also %s',
+  async (direction, { shop }) => {
+    const page = await openScreen(shop, movement, { width: 360 });
+    await page.evaluate((dir) => {
+      document.documentElement.dir = dir;
+    }, direction);
+    expect(await page.getByText('Out').isVisible()).toBe(true);
+    expect(await page.getByText('In', { exact: true }).isVisible()).toBe(false);
+  },
+);

@@ -23,6 +23,7 @@ test('what an automatic entry says is stored in English and read in Urdu; what p
     expect(sayNote(stored), stored).not.toMatch(/December|\b(of|to|for|from)\b/);
   }
   expect(sayNote('Depreciation of Oven for December 2026')).toMatch(/^\u200fOven کی گھسائی.*دسمبر/);
+  expect(sayNote('Rent')).toBe('کرایہ');
   expect(sayNote('Rent of the shop')).toBe('Rent of the shop');
   expect(sayNote(null)).toBe('');
   language = 'en';

@@ -1,4 +1,5 @@
 import type { Listed } from '../../components/register.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import {
   amountIn,
   asSent,
@@ -65,7 +66,7 @@ export function readExpenseList(answer: unknown): ExpenseList {
       ...row,
       date,
       amount: row.cost === undefined ? row.amount : amount(row.cost),
-      text: String(row.description || row.notes || row.note || ''),
+      text: sayNote(row.description || row.notes || row.note),
       vendor: String(row.vendor ?? ''),
       method: String(row.payment_method ?? ''),
       isVoid: row.status === 'void',

@@ -264,8 +264,8 @@ const previewed = (row: ImportedRow, at: number) => ({ ...row, id: String(at + 1
 
 const previewTable = (currency: string) =>
   recordTable<ReturnType<typeof previewed>>('Products to import', [
-    { title: '#', cell: ({ id }) => id, isFigure: true },
-    { title: 'Name', cell: ({ name }) => safeHtml(html`<b data-no-i18n><bdi>${name}</bdi></b>`) },
+    { title: '#', cell: ({ id }) => id, isCode: true },
+    { title: 'Product', cell: ({ name }) => safeHtml(html`<b data-no-i18n><bdi>${name}</bdi></b>`) },
     { title: 'Item code / barcode', cell: ({ sku, barcode }) => sku || barcode || '—' },
     { title: 'Category', cell: ({ category_name: category }) => category || inMarkup('General') },
     { title: 'Purchase price', cell: ({ purchase_price }) => fmt.money(purchase_price, currency), isFigure: true },

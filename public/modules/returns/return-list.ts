@@ -5,6 +5,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import type { ReturnType as Kind } from '../../services/answers/return-values.ts';
@@ -30,7 +31,7 @@ const table = recordTable<GoodsReturn>('Returns', [
     isCode: true,
   },
   { title: 'Kind', cell: ({ type }) => badge(type === 'customer' ? 'Customer' : 'Supplier') },
-  { title: 'Party', cell: ({ party }) => party || '—' },
+  { title: 'Party', cell: ({ party }) => party || inMarkup('Walk-in customer') },
   { title: 'Date', cell: ({ date }) => dateMarkup(date), isExtra: true },
   { title: 'Total', cell: ({ total, date }) => fmt.money(total, undefined, date), isFigure: true },
   { title: 'Status', cell: ({ isPosted }) => (isPosted ? badge('Posted', 'ok') : badge('Voided')) },

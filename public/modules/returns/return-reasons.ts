@@ -1,8 +1,15 @@
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
+import type { EntryNote } from '../../shared/entry-notes.ts';
 
 /** Why goods come back, to choose from. */
-export const REASONS = ['Defective / damaged', 'Wrong item sent', 'Customer changed mind', 'Expired', 'Other'];
+export const REASONS: readonly string[] = [
+  'Defective / damaged',
+  'Wrong item sent',
+  'Customer changed mind',
+  'Expired',
+  'Other',
+] satisfies readonly EntryNote[];
 
 /** Goods that come back for these may be worth nothing any more: whoever takes them back says so. */
 export const MAY_BE_SPOILT: readonly string[] = ['Defective / damaged', 'Expired'];

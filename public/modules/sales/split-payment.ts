@@ -80,7 +80,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
         owed &&
           row('Customer owes you', money(owed)) +
             html`<p class="note">${inMarkup(HAS_CREDIT)}</p>
-        <p class="muted" data-posts="/payments/:id/apply-advance">${inMarkup(HAS_ADVANCE)}</p>`,
+        <p data-posts="/payments/:id/apply-advance"><a href="#/customers?id=${sale.customer_id}">${inMarkup(HAS_ADVANCE)}</a></p>`,
       )}
       <p class="muted">${inMarkup('Write down money that you have received. No money is collected by this.')}</p>`,
     fields: html`<label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${fiscalToday()}"></label>

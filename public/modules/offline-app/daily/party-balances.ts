@@ -70,6 +70,10 @@ const SIDES = [
 ] as const;
 const sideOf = (isSupplier: boolean) => SIDES[isSupplier ? 1 : 0];
 
+/** The amount as it stands behind its word, which says already who owes whom. */
+export const besideWord = ({ amount = '', state }: PartyBalance): string =>
+  state === 'settled' ? '' : amount.replace(/^-/, '');
+
 const unknown = (word: Phrase): PartyBalance => ({ word, state: 'unknown' });
 
 /** What a customer owes, or what a supplier is owed, by the device's own book; in minor units. */

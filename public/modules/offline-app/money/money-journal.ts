@@ -1,9 +1,10 @@
 import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
 import { html } from '../../../core/markup.ts';
 import { tell } from '../../../core/phrases.ts';
-import { accountName } from '../../../services/ledger/account-name.ts';
+import { accountChoice } from '../../../services/ledger/account-name.ts';
 import { jvControlKind } from '../../../services/ledger/shell-journal-voucher.ts';
 import { answers, button, choice, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
+import type { EntryNote } from '../../../shared/entry-notes.ts';
 import { leads } from '../../../shared/roles.ts';
 import type { AccountClass } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -23,7 +24,7 @@ declare module '../context.ts' {
 }
 
 interface Movement {
-  readonly title: string;
+  readonly title: EntryNote;
   /** The class of the account that stands against the money. */
   readonly class: AccountClass;
   /** The groups of that class under which the account may stand; any when absent. */
@@ -153,5 +154,9 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
   return { openMoneyJournal };
 }
 
-const options = (heads: readonly Account[]) =>
-  heads.map((head) => html`<option value="${head.c}" data-no-i18n>${head.c} — ${accountName(head)}</option>`).join('');
+function options(heads: readonly Account[]): string {
+  const accounts = heads.map(({ c: code, n: name }) => ({ code, name }));
+  return accounts
+    .map((one) => html`<option value="${one.code}" data-no-i18n>${accountChoice(one, accounts)}</option>`)
+    .join('');
+}

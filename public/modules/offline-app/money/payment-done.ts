@@ -5,7 +5,7 @@ import { inMarkup, isReadFromRight, tell } from '../../../core/phrases.ts';
 import { refusalSentence } from '../../../services/sync/shell-upload-run.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
-import type { PartyBalance } from '../daily/party-balances.ts';
+import { besideWord, type PartyBalance } from '../daily/party-balances.ts';
 
 /** A payment that this device has saved, as it is told at the end. */
 export interface SavedPayment {
@@ -30,6 +30,7 @@ export function showPaymentDone(shell: Shell, payment: SavedPayment): void {
   const body = $('#formBody');
   if (!sheet || !body) return;
   const { id, day, said, owed } = payment;
+  const amount = besideWord(owed);
   const [sentence, figures] = said;
   const currency = S.cur;
   shell.endForm();
@@ -39,7 +40,7 @@ export function showPaymentDone(shell: Shell, payment: SavedPayment): void {
   body.innerHTML = html`<section class="note form-end">
     <h5 tabindex="-1">${inMarkup(said)}</h5>
     <p>${shell.dailyDate(day)} · ${inMarkup(owed.word)}
-      ${safeHtml(owed.amount && owed.state !== 'settled' ? html`<b class="num">${currency} ${owed.amount.replace(/^-/, '')}</b>` : '')}</p>
+      ${safeHtml(amount && html`<b class="num">${currency} ${amount}</b>`)}</p>
     <p role="status"></p>
     <div class="answers">
       ${safeHtml(mayTakeBack ? takeBack : '')}
