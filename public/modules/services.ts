@@ -12,6 +12,7 @@ import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { isDocumentId } from '../services/document-identity.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
+import { asksForTax } from '../services/taxes/asks-for-tax.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { openServiceEditor } from './services/service-editor.ts';
 import { showServiceRecord } from './services/service-record.ts';
@@ -80,8 +81,14 @@ const COLUMNS: readonly Column<ServiceRow>[] = [
     isExtra: true,
   },
   { title: 'Rate', cell: rateOf, isFigure: true },
-  { title: 'Tax', cell: ({ taxable }) => (taxable ? badge('Taxable', 'info') : badge('Exempt')) },
+  { title: 'Tax', cell: taxOf },
 ];
+/** A business that charges no tax is told of none. */
+function taxOf({ taxable }: ServiceRow) {
+  if (!taxable) return badge('Exempt');
+  return asksForTax() ? badge('Taxable', 'info') : '—';
+}
+
 const readOnly = recordTable('Services', COLUMNS);
 const table = recordTable('Services', [
   ...COLUMNS,

@@ -10,6 +10,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { type HeldRecord, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
+import { taxFields } from '../../services/taxes/asks-for-tax.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { PRICING, type ServiceRow } from './service-row.ts';
 
@@ -121,6 +122,7 @@ function fieldsFor(accounts: readonly Choice[], existing: ServiceRow | null): st
     const value = existing ? (existing[name] ?? '') : '0';
     return html`<label class="f">${inMarkup([label, { currency }])}<input name="${name}" inputmode="decimal" value="${value}" autocomplete="off" data-no-voice></label>`;
   };
+  const taxable = html`<label class="check"><input type="checkbox" name="taxable" ${safeHtml(existing?.taxable === false ? '' : 'checked')}>${inMarkup('Taxable')}</label>`;
   return html`<label class="f">${inMarkup('Name')}<input name="name" required maxlength="200" dir="auto" value="${name}"></label>
     <div class="fields">
       <label class="f">${inMarkup('Pricing model')}<select name="pricing_model">${wordOptions(PRICING, pricing_model)}</select></label>
@@ -133,7 +135,7 @@ function fieldsFor(accounts: readonly Choice[], existing: ServiceRow | null): st
       accountOf('revenue_account_id', 'Revenue account', 'Income', 'Default Sales Revenue') +
         accountOf('expense_account_id', 'Purchase expense account', 'Expense', 'Choose when purchasing'),
     )}
-    <label class="check"><input type="checkbox" name="taxable" ${safeHtml(existing?.taxable === false ? '' : 'checked')}>${inMarkup('Taxable')}</label>`;
+    ${safeHtml(existing?.taxable === false ? taxable : taxFields(taxable))}`;
 }
 
 const accountIn = (existing: ServiceRow | null, name: string) =>
