@@ -83,17 +83,14 @@ export function installAccessibility(platform: Platform): void {
 
   function followFocus({ target }: FocusEvent): void {
     if (!(target instanceof Element)) return;
-    // A dialog may take the focus while it still fades in, or before anybody has noticed that it opened.
-    const fadingIn = target.closest<HTMLElement>('.overlay:not(.in) .overlay__panel');
-    const top = fadingIn ?? topLayer();
+    const top = topLayer();
     if (top && !top.contains(target) && !staysInUse(target, top)) {
       remember(top, lastFocus);
       enter(top);
       return;
     }
     // Who gives the focus in the moment of opening is sooner than whoever notices the layer.
-    if (fadingIn && fadingIn !== active) remember(fadingIn, lastFocus);
-    else if (top !== active && top?.contains(target)) refresh();
+    if (top !== active && top?.contains(target)) refresh();
     lastFocus = target;
   }
 
@@ -126,6 +123,8 @@ export function installAccessibility(platform: Platform): void {
       if (type === 'attributes' || addedNodes.length > MANY) changed.add(target);
       else for (const node of addedNodes) if (node instanceof Element) changed.add(node);
       if (attributeName === 'class' && isPage(target)) screenChanged(platform, target);
+      // A dialog is there before the first frame that shows it.
+      if (attributeName === 'class' && target.matches('.overlay.in')) screenChanged(platform);
     }
     if (changes.every(isOfLongList)) for (const part of changed) equip(part);
     else refresh(changed);

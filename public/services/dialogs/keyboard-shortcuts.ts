@@ -129,7 +129,7 @@ function closeTop(): void {
   }
 }
 
-const openDialog = () => document.querySelector('.overlay.in');
+const openDialog = () => document.querySelector('.overlay:not([data-dialog-closed])');
 
 /** False when there is no such button, or it is switched off. */
 function press(button: Element | null | undefined): boolean {

@@ -7,7 +7,7 @@ import { byName } from '../../core/by-name.ts';
 const LAYERS = [
   { names: 'dialog', layer: 'dialog[open]' },
   { names: '[data-step-up]', layer: '[data-step-up] [role="dialog"]', within: '[role="dialog"]' },
-  { names: '.overlay__panel', layer: '.overlay.in .overlay__panel' },
+  { names: '.overlay__panel', layer: '.overlay:not([data-dialog-closed]) .overlay__panel' },
   { names: '#recoveryGuard', layer: '#recoveryGuard:not([hidden])' },
   { names: '.sheet', layer: '.sheetwrap.on .sheet' },
   { names: '#side #rside #sidebar', layer: '#rside.on, #side.on[aria-modal="true"], #sidebar.open' },
