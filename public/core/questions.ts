@@ -31,6 +31,8 @@ export function confirm(
 }
 
 export interface ReasonWords {
+  /** What it is about. */
+  message?: string;
   label?: string;
   hint?: string;
   confirmText?: string;
@@ -41,6 +43,7 @@ export interface ReasonWords {
 export function reasonPrompt(
   title: string,
   {
+    message = '',
     label = 'Reason for reversal',
     hint = 'Why is this being reversed?',
     confirmText = 'Reverse',
@@ -49,6 +52,7 @@ export function reasonPrompt(
 ): Promise<string | null> {
   const markup = html`<div class="dialog" data-no-draft>
     <h3>${title}</h3>
+    ${safeHtml(message && html`<p class="question" data-no-i18n>${message}</p>`)}
     <label class="f">
       <span>${label}</span>
       <textarea rows="3" required maxlength="${max}" placeholder="${hint}"></textarea>

@@ -10,10 +10,10 @@ import { sumsLine } from '../core/sums-line.ts';
 import { debounce, fmt, html, safeHtml } from '../core.ts';
 import { commandReviewTransport } from '../services/api.ts';
 import { listen } from '../shared/events.ts';
-import { mountCorrectionApprovals } from './returns/correction-approvals.ts';
+import { approvalList, canApproveCorrections } from './returns/correction-approvals.ts';
 import { creditNoteList } from './returns/credit-note-list.ts';
 import { issueCreditNote } from './returns/new-credit-note.ts';
-import { mountOwnRequests } from './returns/own-requests.ts';
+import { ownRequestList } from './returns/own-requests.ts';
 import { type ReturnDraft, returnModal } from './returns/return-dialog.ts';
 import { returnList } from './returns/return-list.ts';
 import { openReturn } from './returns/return-view.ts';
@@ -42,7 +42,9 @@ export const returnsPage = definePage(async (page) => {
     },
   });
   const reload = () => Promise.all([returns.reload(), credits.reload()]);
-  const approvals = mountCorrectionApprovals(part(root, '[data-approvals]'), { page, onDecided: reload });
+  const requests = canApproveCorrections(globalThis.__ZARLEN_ME__?.role)
+    ? approvalList(page, part(root, '[data-approvals]'), reload)
+    : ownRequestList(page, part(root, '[data-own-requests]'));
   serveActions(page, root, {
     return: () =>
       returnModal(page, async (id) => {
@@ -51,19 +53,11 @@ export const returnsPage = definePage(async (page) => {
       }),
     credit: () => issueCreditNote(page, credits.reload),
   });
-  await Promise.all([returns.load(), credits.load()]);
-  const showOwn = mountOwnRequests(page, part(root, '[data-own-requests]'));
-  listen(window, 'zarlen:server-write', debounce(showOwn), { signal: page.signal });
   // What others ask for, or decide, stands here at once.
-  listen(
-    window,
-    'zarlen:approvals-changed',
-    debounce(() => Promise.all([approvals.load(), showOwn()])),
-    {
-      signal: page.signal,
-    },
-  );
-  await Promise.all([approvals.load(), showOwn()]);
+  for (const event of ['zarlen:server-write', 'zarlen:approvals-changed'] as const) {
+    listen(window, event, debounce(requests.reload), { signal: page.signal });
+  }
+  await Promise.all([returns.load(), credits.load(), requests.load()]);
 }, commandReviewTransport);
 
 /** Opens the return that a reviewed instruction came to, over whatever page is shown. */

@@ -10,6 +10,8 @@ import { reasonMarkup, SPOILT } from './return-reasons.ts';
 /** A correction that somebody asked for. */
 export interface CorrectionRequest {
   readonly id: string;
+  /** Which document it is about, with its amount and party: what tells it from the others in a question. */
+  readonly name: string;
   /** What is asked for, on which document. */
   readonly title: TrustedMarkup;
   /** How much, for whom, and when on the clock of whoever reads it. */
@@ -51,12 +53,12 @@ function readRequest(row: unknown): CorrectionRequest {
   const [summed = '', ...others] = summary.map((part) =>
     part.map(({ text, isWord }) => html`${isWord ? inMarkup(text) : ownText(text)}`).join(' '),
   );
-  const details = [total && fmt.money(total, textOf(currency)), textOf(sent.party_name)]
-    .flatMap((text) => (text ? [html`${ownText(text)}`] : []))
-    .concat(others);
+  const facts = [total && fmt.money(total, textOf(currency)), textOf(sent.party_name)].filter(Boolean);
+  const details = facts.map((text) => html`${ownText(text)}`).concat(others);
   const what = kind ? html`${inMarkup(kind)}` : summed;
   return {
     id: textOf(sent.id),
+    name: [textOf(reference), ...facts].filter(Boolean).join(' · '),
     title: safeHtml(reference ? `${what} · ${linked(textOf(reference), sent.record)}` : what),
     details: safeHtml(details.join(' · ')),
     goods: goodsMarkup(sent.goods),
