@@ -83,10 +83,12 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   let previewed: KeptPreview | undefined;
   /** Rises with everything that changes what would be read; an older answer is dropped. */
   let revision = 0;
+  /** The revision whose preview is on its way. */
+  let asked: number | undefined;
 
   function discard(why: Phrase = 'Something has changed since the preview. Preview again.'): void {
+    if (previewed || asked === revision) tell(preview, why);
     revision += 1;
-    if (previewed) tell(preview, why);
     previewed = undefined;
   }
 
@@ -126,6 +128,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     previewed = undefined;
     revision += 1;
     const own = revision;
+    asked = own;
     const isWanted = () => isCurrent() && own === revision && bankAccountId() === id;
     const name = file?.picked.name;
     try {
@@ -150,6 +153,10 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       if (rows.length > 0) rowsTable(read.currency).draw(part(preview, '[data-rows]'), { rows });
     } catch (error) {
       if (isWanted()) preview.innerHTML = refusalMarkup(error, mapping);
+    } finally {
+      // Who has chosen another account meanwhile still reads that the statement is being read.
+      if (own === revision && bankAccountId() !== id) discard();
+      if (asked === own) asked = undefined;
     }
     // On a phone the preview stands below the form, out of sight.
     if (isWanted()) preview.scrollIntoView();
@@ -247,17 +254,19 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     if (picked?.lastModified !== file?.picked.lastModified) void chooseFile(picked);
   });
   form.addEventListener('submit', (event) => event.preventDefault());
+  // Whoever presses again while a preview is on its way has corrected something since.
+  const askAnew = () => void askPreview();
   serveActions(page, form, {
-    preview: askPreview,
+    preview: askAnew,
     map() {
       mapping = Object.fromEntries(COLUMNS.map(([column]) => [column, typed(`column_${column}`)]));
-      return askPreview();
+      askAnew();
     },
     import: bringIn,
     days(format) {
       part<HTMLSelectElement>(form, '[name="date_format"]').value = format;
       daysSaid = format;
-      return askPreview();
+      askAnew();
     },
   });
 }

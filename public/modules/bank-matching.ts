@@ -86,11 +86,11 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
 
   async function refreshEvidence(): Promise<void> {
     try {
-      const [found] = await Promise.all([refetch(), lines.reload()]);
+      const [found] = await Promise.all([refetch(), lines.reload(), suggestions.askAgain()]);
       if (!isCurrent()) return;
       matchable.postings = postingsOf(found.rows);
       form.drawPostings();
-      await suggestions.askAgain();
+      suggestions.redraw();
     } catch (error) {
       if (isCurrent()) {
         matchable.postings = [];
@@ -150,7 +150,8 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     void change(form.match);
   });
   serveActions(page, panel, {
-    suggest: suggestions.ask,
+    // The other statement that was chosen meanwhile has its own.
+    suggest: () => void suggestions.ask(),
     use(lineId) {
       const suggestion = suggestions.of(lineId);
       if (!suggestion) return;

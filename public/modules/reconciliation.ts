@@ -7,6 +7,7 @@ import { openRecordView } from '../components/record-view.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
 import { addStyle } from '../core/add-style.ts';
 import { badge } from '../core/badge.ts';
+import { showWork } from '../core/busy-button.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
@@ -109,7 +110,7 @@ export const reconciliationPage = definePage(async (page) => {
     drawRegister(area, next, new Set(clearedIn(next)));
     showSummary(root, bank, statement, summary);
     // Without it, the register stands there all the same.
-    await offerOnTheirWay(next, summary.balanced).catch(() => {});
+    void offerOnTheirWay(next, summary.balanced).catch(() => {});
     return register;
   }
 
@@ -191,7 +192,6 @@ export const reconciliationPage = definePage(async (page) => {
     fetched ? open(fetched.bank) : page.toast('Select a bank account first', 'warn');
   const report = renderClearedVsOutstandingReport(page, part(root, '#reportContentArea'));
   serveActions(page, root, {
-    fetch: () => start(),
     fee: withBank((bank) => openBankEntry(page, bank, 'charge', date.value, () => start())),
     interest: withBank((bank) => openBankEntry(page, bank, 'interest', date.value, () => start())),
     first: withBank((bank) => first && chooseOnTheirWay(page, bank, first, () => start())),
@@ -216,7 +216,8 @@ export const reconciliationPage = definePage(async (page) => {
   });
   part(root, '#recControls').addEventListener('submit', (event) => {
     event.preventDefault();
-    part(root, '#startRecBtn').click();
+    // Whoever presses again meanwhile may have chosen another account.
+    showWork(part(root, '#startRecBtn'), start());
   });
   mountBankImport(part(root, '#tabImport'), {
     page,
@@ -401,7 +402,7 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
         <label class="f">${inMarkup('Statement Ending Date *')}<input type="date" id="recStmtDate" required value="${day}"></label>
         <label class="f">${inMarkup('Statement Ending Balance *')}<input id="recStmtBalance" inputmode="decimal" autocomplete="off" dir="ltr" value="${fmt.amount('0')}" data-no-voice></label>
       </div>
-      <p>${safeHtml(actionButton('fetch', 'Show Entries', { icon: 'refresh', isMain: true, id: 'startRecBtn' }))}</p>
+      <p><button type="submit" class="btn btn--primary" id="startRecBtn" data-act="fetch">${safeHtml(icons.refresh)}${inMarkup('Show Entries')}</button></p>
     </form>
     <div class="bank-stack" id="tabMatching">
       <section class="card" id="recSummaryBar" hidden>

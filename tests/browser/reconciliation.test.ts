@@ -82,7 +82,10 @@ test('a bank statement comes in, is matched, and locks the account once though a
   expect(await amount.inputValue()).not.toBe('');
   await amount.fill('5');
   await page.locator('[name="entry"]').selectOption({ index: 1 });
+  await press('refresh');
+  await page.getByText('The list is up to date').waitFor();
   expect(await amount.inputValue()).toBe('5');
+  expect(await page.locator('[name="line"]').inputValue()).not.toBe('');
   await press('suggest');
   await press('use');
   await page.locator('[name="reason"]').fill('Cheque seen on the statement');

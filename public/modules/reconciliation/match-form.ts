@@ -1,7 +1,8 @@
 import { actionButton } from '../../components/actions.ts';
-import { recordChoice } from '../../components/choices.ts';
+import { type Choice, recordChoice } from '../../components/choices.ts';
 import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Place } from '../../components/page.ts';
+import { keepingFocus } from '../../core/keep-focus.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -61,6 +62,21 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     return reason;
   }
 
+  /** What is chosen stays, as long as it is there. */
+  function offer(name: 'line' | 'entry', label: string, choices: readonly Choice[], none: string): void {
+    const chosen = form.querySelector<HTMLSelectElement>(`[name="${name}"]`)?.value;
+    const place = part(form, `[data-${name}]`);
+    keepingFocus(place, () => {
+      place.innerHTML = recordChoice(name, label, choices, { none, isRequired: true });
+      if (choices.some(({ id }) => id === chosen)) field(name).value = chosen ?? '';
+    });
+  }
+
+  function beginNext(): void {
+    pending = undefined;
+    for (const name of ['line', 'entry', 'amount']) field(name).value = '';
+  }
+
   form.addEventListener('change', ({ target }) => {
     // What somebody has typed stays when they choose the entry after it.
     const isTyped = !['', filled].includes(amountField().value);
@@ -75,17 +91,14 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
           .filter(Boolean)
           .join(' · '),
       }));
-      const options = { none: 'Select a statement line', isRequired: true };
-      part(form, '[data-line]').innerHTML = recordChoice('line', 'Statement line', choices, options);
-      amountField().value = '';
+      offer('line', 'Statement line', choices, 'Select a statement line');
     },
     drawPostings(none = 'Choose an entry of your books') {
       const choices = matchable.postings.map(({ id, entry_date, text, remaining }) => ({
         id,
         name: [fmt.date(entry_date), text || say('JE Entry'), minorMoney(remaining, bank.currency)].join(' · '),
       }));
-      const options = { none, isRequired: true };
-      part(form, '[data-entry]').innerHTML = recordChoice('entry', 'Entry of your books', choices, options);
+      offer('entry', 'Entry of your books', choices, none);
     },
     fill({ lineId, journalId }) {
       field('line').value = lineId;
@@ -110,13 +123,13 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
         pending = { terms, body: { reason, allocations: [{ id: newRequestId(), ...allocation }] } };
       }
       await page.post('/bank/match-allocations', pending.body);
-      pending = undefined;
+      beginNext();
     },
     async unmatch() {
       const { value: id } = field('line');
       if (!id) throw new Error('Select a statement line');
       await page.post(`/bank/statement-lines/${encodeURIComponent(id)}/unmatch`, { reason: readReason() });
-      pending = undefined;
+      beginNext();
     },
   };
 }
@@ -141,9 +154,9 @@ export const matchFormMarkup = () => html`<form class="bank-stack" data-match no
       <label class="f">${inMarkup('Amount *')}<input name="amount" inputmode="decimal" required autocomplete="off" dir="ltr" data-no-voice></label>
       <label class="f">${inMarkup('Reason')}<textarea name="reason" rows="2" required minlength="10" maxlength="500" dir="auto"></textarea></label>
     </div>
-    <p role="status" aria-live="polite" data-status></p>
     <div class="card__actions">
       ${safeHtml(actionButton('refresh', 'Refresh list', { icon: 'refresh' }) + actionButton('unmatch', 'Unmatch', { posts: '/bank/match-allocations' }))}
       <button type="submit" class="btn btn--primary" data-posts="/bank/match-allocations">${inMarkup('Match')}</button>
     </div>
+    <p role="status" aria-live="polite" data-status></p>
   </form>`;

@@ -60,7 +60,10 @@ export function suggestedMatches(page: Place, panel: HTMLElement, options: Sugge
       tell(part(panel, '[data-status]'), 'Select a statement first');
       return;
     }
-    if (!suggestions) tell(place, 'Looking for matches…');
+    if (!suggestions) {
+      tell(place, 'Looking for matches…');
+      place.toggleAttribute('data-coming', true);
+    }
     const { value: window } = days;
     asked += 1;
     const question = asked;
@@ -77,6 +80,8 @@ export function suggestedMatches(page: Place, panel: HTMLElement, options: Sugge
       suggestions = undefined;
       const problem: Phrase = ['Suggestions unavailable: {reason}', { reason: say(reasonOf(error)) }];
       place.innerHTML = html`<p class="report-error" role="alert">${inMarkup(problem)}</p>`;
+    } finally {
+      if (question === asked) place.removeAttribute('data-coming');
     }
   }
 
@@ -113,6 +118,7 @@ export function suggestedMatches(page: Place, panel: HTMLElement, options: Sugge
     clear() {
       suggestions = undefined;
       place.replaceChildren();
+      place.removeAttribute('data-coming');
     },
     wasAsked: () => asked > 0,
     of: (lineId) => suggestions?.find((one) => one.lineId === lineId),
