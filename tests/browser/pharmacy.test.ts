@@ -133,5 +133,6 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   await dialogOf(page).getByRole('button', { name: 'Return to supplier' }).click();
   await dialogOf(page).getByRole('button', { name: 'Complete Return' }).click();
   await page.getByRole('dialog', { name: 'Goods return' }).getByText('22.50').first().waitFor();
+  expect(await page.getByRole('dialog', { name: 'Actual lot trace' }).count()).toBe(0);
   expect((await owner.get('/expiry')).lots).toEqual([]);
 });

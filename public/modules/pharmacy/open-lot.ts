@@ -38,7 +38,7 @@ export async function openLot(open: OpenLot): Promise<void> {
   const { purchase_id: purchaseId, product_id: productId } = trace;
   const offers: [name: string, label: string, edit: (open: OpenLot) => unknown][] = [];
   if (may('purchase.create') && Number(lot.quantity) > 0 && isUuid(purchaseId) && isUuid(productId)) {
-    offers.push(['return', 'Return to supplier', () => sendBack(open, { purchaseId, productId })]);
+    offers.push(['return', 'Return to supplier', (begun) => sendBack(begun, { purchaseId, productId })]);
   }
   if (may('batch.manage')) offers.push(['hold', 'Review batch safety', holdEditor]);
   if (may('inventory.adjust')) offers.push(['writeoff', 'Quote writeoff', quoteWriteOff]);
