@@ -300,3 +300,52 @@ test('goods that are found only once their price is typed keep that price', asyn
   await expect.poll(() => part.locator('select').first().locator(':checked').textContent()).toBe('Zinc sheet');
   expect(await price.inputValue()).toBe('655.5');
 });
+
+/** Keeps the answers back until the function that it gives is called. */
+async function hold(page: Page, path: string): Promise<() => void> {
+  let release = () => {};
+  const released = new Promise<void>((done) => {
+    release = done;
+  });
+  await page.route(path, async (route) => {
+    await released;
+    await route.fallback();
+  });
+  return release;
+}
+
+test('who chooses another bank account before the entries of the first have come sees those of the second', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const open = (name: string, code: string) =>
+    owner.post('/bank-accounts', { name, code, opening_balance: '500', opening_balance_date: businessDay() });
+  const [first, second] = [await open('Meezan', '1015'), await open('Alfalah', '1016')];
+  const manager = await shop.server.hire(owner, 'manager');
+  const page = await shop.open({ as: manager, path: '/app.html#/reconciliation' });
+  await page.locator('#recStmtBalance').fill('500');
+  const release = await hold(page, `**/api/bank-accounts/${first.id}/register*`);
+  for (const { id } of [first, second]) {
+    await page.locator('#recBankSelect').selectOption(id);
+    await page.getByRole('button', { name: 'Show Entries' }).click();
+  }
+  await page.getByText('Opening balance of Alfalah').waitFor();
+  release();
+});
+
+test('returns can be tapped only once it is known whether requests stand above them', async ({ shop }) => {
+  const { owner } = shop;
+  const { id: product_id } = await owner.post('/products', { name: 'Tea', opening_qty: '9', purchase_price: '50' });
+  const items = [{ product_id, qty: '1', unit_price: '90' }];
+  const { id: sale_id } = await owner.post('/sales', { payment_method: 'cash', items });
+  await owner.post('/returns', { sale_id, return_date: businessDay(), items: [{ product_id, qty: '1' }] });
+  const page = await shop.open({ as: await shop.server.hire(owner, 'manager'), path: '/app.html#/expenses' });
+  await page.getByText('No expenses').first().waitFor();
+  const release = await hold(page, '**/api/correction-approvals');
+  await page.evaluate(() => location.assign('#/returns'));
+  const reverse = page.locator('[data-returns]').getByText('Reverse', { exact: true });
+  await reverse.waitFor({ state: 'attached' });
+  expect(await reverse.isVisible()).toBe(false);
+  release();
+  await reverse.waitFor();
+});

@@ -115,7 +115,8 @@ test('a subscription is written down, and its draft made once though the answer 
   await page.getByText('Monthly care').waitFor();
   await picture('billing-schedule');
   await cutFirstAnswer(page, '**/api/recurring-invoices/*/generate');
-  await press('Generate draft');
+  // A slow phone hears both taps at once.
+  await page.getByRole('button', { name: 'Generate draft' }).dblclick();
   await page
     .getByRole('dialog', { name: 'Generate this draft?' })
     .getByRole('button', { name: 'Generate draft' })
