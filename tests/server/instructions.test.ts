@@ -270,6 +270,8 @@ test('whoever took the rent may have been owed it already: that is asked of thos
     expect(entryOf(spent)).toEqual(['6000 150.00 0', '1000 0 150.00']);
     expect(spent.narration).toBe(`Paid 150 rent to ${name}`);
   }
+  await owner.post('/suppliers', { name: 'Imran Estates' });
+  expect(entryOf(await read('Imran Estates'))).toEqual(['6000 150.00 0', '1000 0 150.00']);
   const { command } = await read('Al Noor');
   const settled = await prepare(owner, { ...command, question: null, operation: 'payment.create' });
   expect(entryOf(settled)).toEqual(['2000 150.00 0 Al Noor Mills', '1000 0 150.00']);
@@ -415,6 +417,7 @@ test('a pack is no kilo, and a dozen no piece: where a quantity may be either, i
   const buns = { name: 'Buns', unit: 'dozen', ...prices, ...opening };
   const flour = { name: 'Flour', unit: 'kg', ...prices, ...opening };
   await owner.post('/products/bulk-import', { products: [...goods, buns, flour] });
+  await owner.post('/suppliers', { name: 'Al Noor Mills' });
   for (const [text, expected] of [
     ['sold 20kg atta cash', 'pack of its own size'],
     ['20 kg atta damaged', 'pack of its own size'],
@@ -434,6 +437,7 @@ test('a pack is no kilo, and a dozen no piece: where a quantity may be either, i
     ['sold 30 flour cash', 'what the product is counted in'],
     ['sold 30 kg flour cash', '30'],
     ['sold 30 flour at 100 cash', '30'],
+    ['order 30 flour from Al Noor', '30'],
     ['sold 2 dozen soap cash', 'what the product is counted in'],
     ['sold 5 soap cash', '5'],
     ['sold 3 bottles pepsi cash', '3'],

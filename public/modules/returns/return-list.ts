@@ -24,6 +24,9 @@ export interface ReturnsListed extends Listed<GoodsReturn> {
   readonly customers: unknown;
 }
 
+/** Who paid at once needn't be known. */
+const NOBODY = { customer: 'Walk-in customer', supplier: 'No supplier' } as const satisfies Record<Kind, string>;
+
 const table = recordTable<GoodsReturn>('Returns', [
   {
     title: 'Return',
@@ -31,7 +34,7 @@ const table = recordTable<GoodsReturn>('Returns', [
     isCode: true,
   },
   { title: 'Kind', cell: ({ type }) => badge(type === 'customer' ? 'Customer' : 'Supplier') },
-  { title: 'Party', cell: ({ party }) => party || inMarkup('Walk-in customer') },
+  { title: 'Party', cell: ({ type, party }) => party || inMarkup(NOBODY[type]) },
   { title: 'Date', cell: ({ date }) => dateMarkup(date), isExtra: true },
   { title: 'Total', cell: ({ total, date }) => fmt.money(total, undefined, date), isFigure: true },
   { title: 'Status', cell: ({ isPosted }) => (isPosted ? badge('Posted', 'ok') : badge('Voided')) },

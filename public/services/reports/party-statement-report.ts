@@ -1,44 +1,46 @@
+import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { say } from '../../core/phrases.ts';
 import { balanceWord } from '../../shared/owed.ts';
-import { closingOf, owedAfter } from '../papers/party-statement.ts';
+import { closingOf } from '../papers/party-statement.ts';
 import { amountsIn, columns, lateRow, NONE, type ReportMaker, referenceOf, row, total, warning } from './report.ts';
 
-/** The account of the first party of the list; every other one's stands on its own page. */
+/**
+ * The account of the first party of the list; every other one's stands on its own page. The balances are debits less credits, as
+ * in the book, so the heading says who owes whom.
+ */
 const statement =
   (list: 'customers' | 'suppliers'): ReportMaker =>
-  (needs) => {
-    const [party] = needs.D[list];
+  ({ read, D, currency, day }) => {
+    const [party] = D[list];
     const name = party?.n ?? say('No parties yet');
+    const lines = party?.uid
+      ? read()
+          .partyStatement(party.uid)
+          .filter(({ date }) => date <= day)
+      : [];
+    const isSupplier = list === 'suppliers';
+    const word = balanceWord(isSupplier ? 'supplier' : 'customer', BigInt(closingOf(isSupplier, lines)));
     return {
-      sub: say(['{name} · all dates · as at {day}', { name, day: needs.day }]),
+      sub: [say(['{name} · all dates · as at {day}', { name, day }]), ...(lines.length > 0 ? [say(word)] : [])].join(
+        ' · ',
+      ),
       cols: columns('Date', 'Document', 'Debit*', 'Credit*', 'Balance*'),
       rows:
         party && !party.uid
           ? [warning(NONE, say('Pending sync: party not saved on the server yet'), NONE, NONE, NONE)]
-          : statementRows(needs, party?.uid, list === 'suppliers'),
+          : statementRows(lines, currency),
     };
   };
 
 export const customerStatement = statement('customers');
 export const supplierStatement = statement('suppliers');
 
-function statementRows(
-  { read, currency, day }: Parameters<ReportMaker>[0],
-  partyId: string | undefined,
-  isSupplier: boolean,
-) {
+function statementRows(lines: readonly StatementRow[], currency: string) {
   const { plain, orNone } = amountsIn(currency);
-  const lines = partyId
-    ? read()
-        .partyStatement(partyId)
-        .filter(({ date }) => date <= day)
-    : [];
   const [debits, credits] = lines.reduce(
     ([debit, credit], { debitMinor, creditMinor }) => [debit + BigInt(debitMinor), credit + BigInt(creditMinor)],
     [0n, 0n],
   );
-  const closing = closingOf(isSupplier, lines);
-  const word = balanceWord(isSupplier ? 'supplier' : 'customer', BigInt(closing));
   return [
     ...lines.map((line) =>
       lateRow(() => [
@@ -46,10 +48,10 @@ function statementRows(
         referenceOf(line),
         orNone(BigInt(line.debitMinor)),
         orNone(BigInt(line.creditMinor)),
-        plain(owedAfter(isSupplier, line.balanceMinor)),
+        plain(line.balanceMinor),
       ]),
     ),
     ...(lines.length === 0 ? [row(NONE, say('No postings yet'), NONE, NONE, NONE)] : []),
-    total('', `${say('Closing')} · ${say(word)}`, plain(debits), plain(credits), plain(closing)),
+    total('', say('Closing'), plain(debits), plain(credits), plain(lines.at(-1)?.balanceMinor ?? 0)),
   ];
 }

@@ -23,7 +23,7 @@ import { alone, isKnownParty, spaced } from './words.ts';
 
 export const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from Bilal" or "paid 5000 to Bilal".';
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
-const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
+export const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
 const ASK_AHEAD = 'Choose whether this is an expense of now, or paid ahead for later months.';
 export const ASK_PAID = 'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".';
 const ASK_CHANGE =

@@ -2,7 +2,7 @@ import { isUnread, NUMBER, plainSentence } from './amounts.ts';
 import { withoutLife } from './asset-command.ts';
 import { takenBy } from './bank-charge.ts';
 import { readBooking } from './booking-command.ts';
-import { asGiven } from './clause.ts';
+import { asGiven, clauseOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { withoutCountedMoney } from './counted-money.ts';
 import { countsThings, withoutSpan } from './counted-things.ts';
@@ -11,7 +11,7 @@ import { lacksYear, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
-import { ASK_DIRECTION, comesFrom, isOtherIncome, readMoney } from './money-command.ts';
+import { ASK_COST, ASK_DIRECTION, comesFrom, isOtherIncome, readMoney } from './money-command.ts';
 import { withoutOldDebts } from './opening-command.ts';
 import { readOther } from './other-command.ts';
 import { readAgreement } from './payroll-command.ts';
@@ -44,6 +44,8 @@ export interface ReadingDay {
   isOwnBank?: (name: string) => boolean;
   /** Whether a customer or supplier may be called so, also in part. */
   isParty?: (name: string) => boolean;
+  /** Whether all who may be called so are suppliers to whom nothing is owed. */
+  isPaidUp?: (name: string) => boolean;
 }
 
 const UNKNOWN =
@@ -87,7 +89,7 @@ function readAhead(said: string, original: string, { today, currency, timezone =
 }
 
 function readStatement(plain: string, original: string, day: ReadingDay): Answer {
-  const { today, currency, names, isOwnBank = () => false, isParty = () => false } = day;
+  const { today, currency, names, isOwnBank = () => false, isParty = () => false, isPaidUp = () => false } = day;
   const { text: undated, days } = namedDays(plain, today);
   const priced = folded(undated);
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
@@ -131,7 +133,11 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const isWithParty = isSpentOn(answer) && (KNOWN_PARTY.test(text) || (taker !== '' && isParty(taker)));
   if (isWithParty && !taker) return ASK_DIRECTION;
   const cost = answer.lines[0]?.account_name;
-  const isForSale = isSpent && !SPENT.test(text) && goods.some((name) => accountWords(name) === cost);
+  // "Tea 300" may be what was sold or bought to sell; "paid tea 300" is a cost.
+  const [verb] = clauseOf(text).verbs;
+  const isForSale = isSpent && (!verb || verb === 'buy') && goods.some((name) => accountWords(name) === cost);
+  const isOpen = isWithParty && !isPaidUp(taker);
+  const doubt = isForSale ? (verb ? ASK_COST : ASK_SOLD) : isOpen && ASK_OWED;
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
   // "Paid rent 45000 HBL", "HBL bank charges 250"
@@ -145,7 +151,7 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
     ...answer,
     // Whoever is on no list has only taken the money.
     ...(isSpent && !isWithParty && { party_name: null }),
-    ...((isWithParty || isForSale) && { question: answer.question ?? (isForSale ? ASK_SOLD : ASK_OWED) }),
+    ...(doubt && { question: answer.question ?? doubt }),
     ...(bank && { payment_method: 'bank', settlement: { method: 'bank', source_name: asGiven(original, bank) } }),
     ...(isCharge && { operation: 'bank.charge' }),
     lines: isCharge
@@ -178,9 +184,6 @@ function documentsOf(text: string): ReturnType<typeof documentsIn> {
 const SOMEBODY = alone(
   'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',
 );
-
-/** Whoever says so means a cost, also where the shop sells the same. */
-const SPENT = /\b(?:spen[dt]|kharch\w*)\b/;
 
 const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal|inventory|liability|customer\.refund)\b/;
 /** Whether it is an expense. Salaries don't count: their names are looked up in the list of staff. */

@@ -32,8 +32,8 @@ export function readStock({ original, text }: Sentence): Answer {
   const isMoney = lines.some(
     ({ item_name: item, quantity: count }) =>
       /^(?:cash|rupees|rupay|rs|online|bank|cheque)\b/.test(item ?? '') ||
-      // "Paid 15000 rent from the bank to Ali", but "sent 10 kg tea"
-      (isSent && /^\S+$/.test(count ?? '') && isCost(item ?? '')),
+      // "Paid 15000 rent from the bank to Ali", but "gave 10 kg tea" and "sent 10 tea"
+      (isSent && !/\bsen[dt]\b|bhej|بھیج/i.test(original) && /^\S+$/.test(count ?? '') && isCost(item ?? '')),
   );
   // "Sent 5 bags to X" may be a sale, so both places must be named. "Moved" is only said of own places.
   const isMoved = lines.length > 0 && !isMoney && (verb === 'move' ? (from ?? to) : from && to);

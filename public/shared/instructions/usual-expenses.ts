@@ -29,7 +29,7 @@ export function usualExpense(words: string): { code: string; name: string } | un
 
 const VEHICLE =
   'gaa?ri|r[ai]c?ks?h[aewy]+|ch?ingchi|truck|taxi|bus|van|suzuki|loader|رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس|سوزوکی|لوڈر';
-const RENT = 'kiray[ae]|کرای[ہا]|کرائے';
+const RENT = 'kiray[ae]|کرای[ہے]|کرائے';
 const FARES = [
   `(?:${VEHICLE})(?: (?:k[aei]|ko|کا|کے|کو))?( (?:rs )?\\d\\S*)? (?:${RENT})`,
   `(?:${RENT})( (?:rs )?\\d\\S*)? (?:${VEHICLE})(?: (?:ka|کا))?`,

@@ -27,7 +27,8 @@ const URDU_NAMES: Meanings = [
   ['پیٹی کیش', 'petty cash'],
   ['کیش|نقدی|نقد', 'cash'],
   ['بینک', 'bank'],
-  ['کرای[ہےا]|کرائے', 'rent'],
+  // Not "جمع کرائے", which is paid in.
+  ['کرای[ہے]|کرائے(?= ک[اےی] )', 'rent'],
   ['تنخواہیں|تنخواہ', 'salary'],
   ['بجلی', 'electricity'],
   ['گیس', 'gas'],

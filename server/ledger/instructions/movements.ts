@@ -5,6 +5,7 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { accountByCode } from '../accounts/journal.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { MOVEMENTS } from '../money/bank-accounts.ts';
+import { type PartyType, partyBalances } from '../parties.ts';
 import { byJournal } from './journals.ts';
 import { findNamed } from './names.ts';
 import type { Preparation, Preparer, Proposal } from './preparation.ts';
@@ -44,6 +45,13 @@ function isParty(call: Preparation['call'], said = ''): boolean {
 /** Whether a customer or supplier may be called so. */
 export const isKnown = (call: Preparation['call'], said: string): boolean =>
   (['supplier', 'customer'] as const).some((type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0);
+
+/** Whether all who may be called so are suppliers to whom nothing is owed: what they get for a cost pays no debt. */
+export function isPaidUp(call: Preparation['call'], said: string): boolean {
+  const among = (type: PartyType) => findNamed(said, partiesOf({ call }, type)).likely;
+  const owed = partyBalances(call, 'supplier');
+  return among('customer').length === 0 && among('supplier').every(({ id }) => (owed.get(id) ?? 0n) <= 0n);
+}
 
 export const isOwnBank = (call: Preparation['call'], said: string): boolean =>
   findNamed(said, sourcesOf({ call })).meant?.method === 'bank' && !isKnown(call, said);

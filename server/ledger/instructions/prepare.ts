@@ -22,7 +22,7 @@ import { GOODS } from './goods.ts';
 import { JOBS } from './jobs.ts';
 import { JOURNALS } from './journals.ts';
 import { DEBTS } from './loans.ts';
-import { isKnown, isOwnBank, isPaidByParty, OWN_MONEY, paidOut } from './movements.ts';
+import { isKnown, isOwnBank, isPaidByParty, isPaidUp, OWN_MONEY, paidOut } from './movements.ts';
 import { OPENINGS, openedFor } from './openings.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
@@ -98,6 +98,7 @@ const dayOf = (call: ReadCall, text: string): ReadingDay => ({
   names: namesIn(call, text),
   isOwnBank: (name) => isOwnBank(call, name),
   isParty: (name) => isKnown(call, name),
+  isPaidUp: (name) => isPaidUp(call, name),
 });
 
 /** `routes` are those to which the forms send what they post. */

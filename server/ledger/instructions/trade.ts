@@ -279,7 +279,8 @@ function linesOf(
     const said = Number(figureIn(line.unit_price ?? '')) / Number(majorText(call, known));
     const count = preparation.quantity(line.quantity, item, {
       isPriced: said > 1 / 2 && said < 2,
-      isAlone: !line.unit_price && !total,
+      // Nobody orders goods for a sum.
+      isAlone: command.operation === 'sale.create' && !line.unit_price && !total,
     });
     if (!item) return undefined;
     const stated = count && priceSaid(preparation, line, count, known);

@@ -38,7 +38,10 @@ const reader = {
   invoicesTakenBackOn: () => new Map([['late', '2026-03-09']]),
 };
 
-function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['stock']) {
+const rowsOf = (...asked: Parameters<typeof reportOf>) =>
+  cellsOf(reportOf(...asked)).map(([, ...cells]) => cells.join(' | '));
+
+function reportOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['stock']) {
   const none = { invoices: [], bills: [], customers: [], suppliers: [], items: [], assets: [], employees: [] };
   const needs: ReportNeeds = {
     read: () => reader as Partial<CanonicalReader> as CanonicalReader,
@@ -50,7 +53,7 @@ function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['
     taxRates: [18],
     stock,
   };
-  return cellsOf(makeReport(key, needs)).map(([, ...cells]) => cells.join(' | '));
+  return makeReport(key, needs);
 }
 
 const item = (n: string, s: string, k = '10') => ({ c: n, n, s, k });
@@ -129,22 +132,12 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     [
       ['ar-age', 'customers', ['Mill · Customer credit | -5.00 | 0.00 | 0.00 | 0.00 | -5.00']],
       ['ap-age', 'suppliers', ['Mill · Supplier owes you | -5.00 | 0.00 | 0.00 | 0.00 | -5.00']],
-      [
-        'cstmt',
-        'customers',
-        ['2026-03-02 | B-1 | — | 5.00 | -5.00', ' | Closing · Customer credit | 0.00 | 5.00 | -5.00'],
-      ],
-      [
-        'vstmt',
-        'suppliers',
-        ['2026-03-02 | B-1 | — | 5.00 | 5.00', ' | Closing · You owe supplier | 0.00 | 5.00 | 5.00'],
-      ],
     ] as const
   ).map(([key, list, rows]): [string, ReportKey, Partial<ShellBook>, string[]] => [
     `a minus has words beside it: ${key}`,
     key,
     { [list]: [{ c: 'M-1', n: 'Mill', uid: 'mill' }] },
-    key.endsWith('age') ? [...rows, 'Total | -5.00 | 0.00 | 0.00 | 0.00 | -5.00'] : [...rows],
+    [...rows, 'Total | -5.00 | 0.00 | 0.00 | 0.00 | -5.00'],
   ]),
   [
     'two customers of one name are two, by whichever mark a sale names them',
@@ -203,6 +196,15 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
   ],
 ])('%s', (_, key, lists, rows, stock) => {
   expect(rowsOf(key, lists, stock)).toEqual(rows);
+});
+
+test.each([
+  ['cstmt', 'customers', 'Customer credit'],
+  ['vstmt', 'suppliers', 'You owe supplier'],
+] as const)('%s has the balances of the book, and says who owes whom', (key, list, word) => {
+  const asked = [key, { [list]: [{ c: 'M-1', n: 'Mill', uid: 'mill' }] }] as const;
+  expect(reportOf(...asked).sub).toBe(`Mill · all dates · as at 2026-03-10 · ${word}`);
+  expect(rowsOf(...asked)).toEqual(['2026-03-02 | B-1 | — | 5.00 | -5.00', ' | Closing | 0.00 | 5.00 | -5.00']);
 });
 
 test('while the stock is valued anew after a sale, nobody who is signed in is asked to sign in', () => {

@@ -45,6 +45,7 @@ test.each([
   ['paid bank charges 500', '+Bank Expense', '1010', '500', 'Paid as bank expense from HBL Bank'],
   ['transfer 5000 from cash to bank for rent', '1010', '1000', '5000', 'Transfer from Cash in Hand to HBL Bank'],
   ['5000 cash bank mein jama karaye', '1010', '1000', '5000', 'Cash in Hand deposited in HBL Bank'],
+  ['5000 کیش بینک میں جمع کرائے', '1010', '1000', '5000', 'Cash in Hand deposited in HBL Bank'],
   ['bank se 5000 cash nikala', '1000', '1010', '5000', 'Withdrawn from HBL Bank to Cash in Hand'],
   ['dukaan ka kiraya 15000 cash se diya', '6000', '1000', '15000', 'Cash paid as rent'],
   ['Owner put 50000 capital in cash', '1000', '3000', '50000', 'Capital brought into Cash in Hand'],

@@ -92,6 +92,7 @@ paid 15000 rent to Ali from bank => expense.create 15000 bank [rent]
 15000 kiraya ali ko diya => expense.create 15000 [rent]
 ali ko kiraye ke 15000 diye => expense.create 15000 [rent]
 علی کو کرائے کے 15000 دیے => expense.create 15000 [rent]
+بجلی کا بل 8500 جمع کرایا => expense.create 8500 [electricity]
 
 # Between own accounts
 deposited 50000 in bank => bank.transfer 50000 [cash-50000] [bank+50000]
@@ -182,6 +183,7 @@ cheeni ka stock 15 hai => inventory.adjust count [15 cheeni]
 counted 50 bags of cement in godown => inventory.adjust count godown> [50 bags cement]
 cement ki 5 bori kharab ho gayi => inventory.adjust decrease [5 bori cement]
 move 10 bags cement from shop to godown => inventory.transfer transfer shop>godown [10 bags cement]
+sent 10 tea from shop to godown => inventory.transfer transfer shop>godown [10 tea]
 dukan se godam mein 10 bori cement bheji => inventory.transfer transfer dukan>godam [10 bori cement]
 
 # Questions
@@ -601,10 +603,13 @@ pichle jumme ko Haji Karim ko 2000 diye => payment.create Haji Karim 2000 2026-1
 paid 15000 rent to Haji Karim => ?
 paid chai 500 => expense.create 500 [tea]
 sugar 500 => ?
+diesel 500 => ?
+bought diesel 500 => ?
+paid diesel 500 => expense.create 500 [diesel]
 `;
 
 const DAY = { today: '2026-12-28', currency: 'PKR', isOwnBank: (name: string) => name.toLowerCase() === 'hbl' };
-const NAMES = { parties: ['Haji Karim', 'Rafiq Transport', 'Cash Sale'], goods: ['Pepsi 1.5L', 'Sugar'] };
+const NAMES = { parties: ['Haji Karim', 'Rafiq Transport', 'Cash Sale'], goods: ['Pepsi 1.5L', 'Sugar', 'Diesel'] };
 
 describe('sentences', () => {
   test.each(casesOf(SENTENCES))('%s', (words, expected) => {
