@@ -330,9 +330,6 @@ test('the date and the tax of an invoice stay for the next one, and say so, unti
   expect(await page.inputValue('#saleDate')).toBe(earlier);
   await page.locator('[data-tender]').first().click();
   await save(page).click();
-  // The goods were entered only today.
-  await page.getByLabel('Before the stock was counted').check();
-  await save(page).click();
   await page.getByRole('button', { name: 'New Invoice' }).click();
   await page
     .locator('.till__done')

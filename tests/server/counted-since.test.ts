@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { encodeHlc } from '../../packages/shared/hlc.ts';
 import { type Answer, type RefusedCall, test } from './harness.ts';
 import { openShop, purchaseOf } from './ledger/device.ts';
@@ -492,9 +493,9 @@ test.for(['FIFO', 'LIFO', 'WAC'])(
     const sale_date = server.now().toISOString().slice(0, 10);
     const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
     const { id: product_id } = await owner.post('/products', rice);
-    const items = [{ product_id, qty: '3', unit_price: '15' }];
-    const sell = (keeps_count: boolean | null, more = { sale_date }) =>
-      owner.post('/sales', { payment_method: 'cash', items, keeps_count, ...more });
+    const line = { product_id, qty: '3', unit_price: '15' };
+    const sell = (keeps_count: boolean | null, more: object = { sale_date }) =>
+      owner.post('/sales', { payment_method: 'cash', items: [line], keeps_count, ...more });
     // What is sold on that day is sold without a question.
     await sell(null);
     server.pass({ hours: 24 });
@@ -506,6 +507,8 @@ test.for(['FIFO', 'LIFO', 'WAC'])(
     for (const _ of [1, 2]) await owner.post(`/sales/${late.id}/reverse`, { reason: 'Never happened' });
     expect(await books()).toEqual(['170.00', '-200.00', '30.00', '0']);
     await sell(false);
+    // Of a day before that of the opening stock nobody is asked, and more may have been sold than is left.
+    await sell(null, { sale_date: calendarShift(sale_date, -1), items: [{ ...line, qty: '30' }] });
     expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '14', value: '140.00' }]);
   },
 );
@@ -552,6 +555,15 @@ test('goods of an order are in the stock once, whether they were counted before 
   await takeBack(wrong.id, { keeps_count: true });
   expect(await sellable()).toEqual(['12', '12']);
   expect(await balances(owner, '1200', '5000', '5100')).toEqual(['120.00', '0', '80.00']);
+
+  // A sale that was made apart turns out to be the bill for what was delivered: four left, not eight.
+  const items = [{ product_id, qty: '4', unit_price: '15' }];
+  const apart = await owner.post('/sales', { customer_id, payment_method: 'credit', items });
+  await owner.post(`${path}/deliver`, { items: [{ product_id, qty: '4' }] });
+  await count('8');
+  for (const _ of [1, 2]) await owner.post(`${path}/billed`, { sale_id: apart.id });
+  expect(await sellable()).toEqual(['8', '8']);
+  expect(await balances(owner, '1200', '5000', '5100')).toEqual(['80.00', '40.00', '80.00']);
 });
 
 test('parts that were fitted before a stock count are in it once, though the work is billed later', async ({

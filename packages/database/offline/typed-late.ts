@@ -47,15 +47,11 @@ export function foundBefore(db: SqliteLike, day: string, warehouseId: string, li
   });
 }
 
-/** Goods of a sale that a device knows to have been counted since its day, or for the first time after it. */
+/** Goods of a sale that a device knows to have been counted since its day. */
 export function countedAfter(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
   return [...quantityOfEach(lines)].flatMap(([productId, left]) => {
     const isCounted = countsOf(db, { productId, warehouseId, since: day }).some((changed) => changed !== 0n);
-    const opened =
-      "SELECT 1 FROM stock_movements WHERE product_id = ? AND movement_type = 'opening_stock' AND movement_date > ?";
-    return isCounted || db.get(opened, [productId, day])
-      ? [stockAfter(db, { productId, warehouseId, moved: -left })]
-      : [];
+    return isCounted ? [stockAfter(db, { productId, warehouseId, moved: -left })] : [];
   });
 }
 

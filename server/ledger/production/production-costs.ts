@@ -33,7 +33,13 @@ import { productionAccount } from './production-settings.ts';
 /** Work is often written down on the morning after, and the stock may have been counted in between. */
 type Written = Pick<Entered, 'keepsCount' | 'enteredAt'> & { readonly date: string };
 
-const enteredOf = ({ date: day, keepsCount, enteredAt }: Written) => ({ day, keepsCount, enteredAt, isDated: true });
+const enteredOf = ({ date: day, keepsCount, enteredAt }: Written) => ({
+  day,
+  keepsCount,
+  enteredAt,
+  isDated: true,
+  isInternal: true,
+});
 
 export interface MaterialIssue extends Written {
   readonly productId: string;

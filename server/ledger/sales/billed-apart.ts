@@ -3,6 +3,8 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
+import { asCounted, foundOfSale } from '../stock/counted-since.ts';
+import { LATE } from '../stock/late-moves.ts';
 import { billingsOf } from './billing.ts';
 import type { CustomerOrder } from './customer-orders.ts';
 import { firstOf, freeDelivered, gather, openDeliveries } from './delivered-goods.ts';
@@ -72,9 +74,11 @@ export function billedApart(call: LedgerCall, order: CustomerOrder, saleId: stri
   });
   const [lines, goods] = [parts.map(({ taken }) => taken), parts.map((part) => part.goods)];
   const date = reversalDay(call, sale.date);
+  const found = foundOfSale(call, saleId, sale.goods);
   gather(call, goods.flat(), { date, placeId: sale.placeId, reason: order.number });
   keepBilled(call, saleId, lines, priceOfPart(call, lines, order, { rules, invoiced, further: 0n }), goods);
   insert(call.book, 'server_billings', { sale_id: saleId, kind: order.kind, source_id: order.id });
-  freeDelivered(call, order.id);
+  // The stock stays as it was counted.
+  asCounted(call, LATE, found, () => freeDelivered(call, order.id));
   return true;
 }

@@ -104,7 +104,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   const placeId = placeOfReturn(call, document, []);
   if (source.kind === 'sale') {
     const moves = brought(call, placeId, items);
-    return postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true, isTrade: true }, post);
+    return postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true }, post);
   }
   // They may have left when this was entered, or wait for its approval: only people know.
   return postEntered(call, { id, day, moves: taken(call, placeId, items), keepsCount }, post);

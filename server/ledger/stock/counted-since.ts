@@ -68,6 +68,12 @@ const MOVED_BY_OPENING = `
   SELECT product_id, warehouse_id, ?2 AS moved, rowid AS at, movement_date AS day
   FROM stock_movements WHERE source_type = 'opening_balance' AND source_id = ?1 AND product_id = ?3 AND movement_type = 'opening_stock'`;
 
+/** What a sale has of some goods: pairs of product and quantity. */
+const MOVED_APART = `
+  SELECT product_id, warehouse_id, -(g.value ->> 1) AS moved, MAX(m.rowid) AS at, MIN(movement_date) AS day
+  FROM stock_movements m JOIN json_each(?2) g ON product_id = g.value ->> 0 WHERE source_type = 'sale' AND source_id = ?1
+  GROUP BY product_id, warehouse_id`;
+
 /** What is about to be entered, and may have moved before it was counted. */
 const MOVED_LATE = `
   SELECT value ->> 'productId' AS product_id, value ->> 'placeId' AS warehouse_id, value ->> 'moved' AS moved, 0 AS at, ?2 AS day
@@ -226,6 +232,10 @@ export const openedWrongly = (
         : miscountedBy(call, needOpening(call, productId).sourceId, MOVED_BY_OPENING, [-qtyToScaled(delta), productId]),
     ),
   );
+
+/** What counts since a sale had found of goods that hadn't left with it, but with a delivery. */
+export const foundOfSale = (call: LedgerCall, saleId: string, goods: ReadonlyMap<string, { readonly qty: bigint }>) =>
+  miscountedBy(call, saleId, MOVED_APART, [JSON.stringify(Array.from(goods, ([id, { qty }]) => [id, Number(qty)]))]);
 
 export const TAKEN_BACK = 'Taken back after it was counted';
 

@@ -9,6 +9,7 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import type { Listed } from '../imports/barcodes.ts';
+import type { ShelfMove } from './counted-since.ts';
 import { unitCostOf } from './stock-cost.ts';
 
 /** The first count of each product, with the clock stamp of that moment. */
@@ -137,23 +138,36 @@ export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): b
   return openedWith(call, productId) === qty || (first !== undefined && BigInt(Number(first.qty)) === qty);
 }
 
-/**
- * Corrects the opening stock for goods that an offline till moved before the first count, but reports only now. What it had sold
- * was there when the book began; what had come in was counted already.
- */
-export function openMovedBefore(call: LedgerCall, documentId: string, movedAt: string): void {
-  const { book, tenant } = call;
-  const moved = book.all(
-    `SELECT m.product_id, m.warehouse_id, -SUM(m.qty_delta_scaled) AS qty, c.unit_cost_minor, c.day
-     FROM stock_movements m JOIN server_first_counts c
-       ON c.product_id = m.product_id AND iif(c.hlc = '', m.movement_date < c.day, c.hlc > ?)
-     WHERE m.tenant_id = ? AND m.source_type IN ('sale', 'delivery_challan', 'purchase', 'return') AND m.source_id = ?
-     GROUP BY m.product_id, m.warehouse_id`,
-    [movedAt, tenant.id, documentId],
+/** What had moved on a day, by a moment as devices stamp it, and was counted for the first time only since: what that lacks. */
+export const countedFirstSince = (
+  { book }: LedgerCall,
+  moves: readonly ShelfMove[],
+  { day, moment }: { readonly day: string; readonly moment: string },
+): readonly SqlRow[] =>
+  moves.flatMap(({ productId, placeId, moved }) =>
+    book
+      .all(
+        `SELECT product_id, unit_cost_minor, day FROM server_first_counts
+         WHERE product_id = ?1 AND iif(hlc = '', day > ?2, hlc > ?3)`,
+        [productId, day, moment],
+      )
+      .map((count) => ({ ...count, warehouse_id: placeId, qty: Number(moved) })),
   );
-  const opened = moved.map((row) => ({ ...row, day: reversalDay(call, String(row.day)) }));
-  for (const row of opened) openMore(call, row);
+
+/**
+ * Corrects the opening stock for what had moved before the first count of its goods. What was sold was there when the book began, and
+ * must be there before it can go; what had come in was counted already.
+ */
+export function asOpened<T>(call: LedgerCall, documentId: string, moved: readonly SqlRow[], work: () => T): T {
+  const opened = moved.map((row): SqlRow => ({ ...row, day: reversalDay(call, String(row.day)) }));
+  const open = (isGone: boolean) => {
+    for (const row of opened) if (Number(row.qty) > 0 === isGone) openMore(call, row);
+  };
+  open(true);
+  const answer = work();
+  open(false);
   if (opened.length > 0) keepDetails(call, documentId, { opened_before: opened } satisfies OpenedBefore);
+  return answer;
 }
 
 /** What a document that had moved before the first count has changed of the opening stock. */
@@ -172,20 +186,6 @@ export function closeMovedBefore(call: LedgerCall, documentId: string, went: 'go
   const opened_before = opened.filter((row) => !isNow(row));
   if (now.length > 0) keepDetails(call, documentId, { opened_before } satisfies OpenedBefore);
 }
-
-/** Which of these goods were counted for the first time between two moments, or on the mornings after a day. */
-export const firstCounted = <Move extends { readonly productId: string }>(
-  { book }: LedgerCall,
-  moves: readonly Move[],
-  { day, from, to }: { readonly day: string; readonly from: string; readonly to: string | undefined },
-): readonly Move[] =>
-  moves.filter(({ productId }) =>
-    book.get(
-      `SELECT 1 FROM server_first_counts
-       WHERE product_id = ?1 AND iif(hlc = '', day > ?2, hlc > ?3 AND (?4 IS NULL OR hlc <= ?4))`,
-      [productId, day, from, to ?? null],
-    ),
-  );
 
 function openMore(call: LedgerCall, { product_id, warehouse_id, qty, unit_cost_minor, day }: SqlRow): void {
   postOpeningStock(call, uuidv7(), {

@@ -21,7 +21,7 @@ import {
   type ShelfMove,
   TAKEN_BACK,
 } from './counted-since.ts';
-import { firstCounted, openMovedBefore } from './first-counts.ts';
+import { asOpened, countedFirstSince } from './first-counts.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
@@ -37,8 +37,8 @@ export interface Entered {
   readonly enteredAt?: string | undefined;
   /** Its date is that on which the goods moved. A bill often gets that of the day on which it is typed. */
   readonly isDated?: boolean;
-  /** What the very first count of its goods had seen already changes their opening stock. */
-  readonly isTrade?: boolean;
+  /** No goods come from outside or leave, so the opening stock isn't made up for them. */
+  readonly isInternal?: boolean;
 }
 
 /** What lines take out of a place, the main one if none is named. */
@@ -55,7 +55,7 @@ export function taken(
 export const brought = (...of: Parameters<typeof taken>): ShelfMove[] =>
   taken(...of).map((move) => ({ ...move, moved: -move.moved }));
 
-const LATE = 'Entered after it was counted';
+export const LATE = 'Entered after it was counted';
 
 /**
  * Posts what moves goods. What a count had seen before it was entered is in the stock once, which ends at what was counted: goods that
@@ -68,9 +68,8 @@ export function postEntered<Done extends Pick<Posted, 'id'>>(
 ): Done {
   const late = isPosted(call, entered.id) ? undefined : lateOf(call, entered);
   if (!late) return post();
-  const posted = asCounted(call, LATE, late.seen, post, entered.id);
-  openMovedBefore(call, posted.id, late.at);
-  return posted;
+  const { id } = entered;
+  return asOpened(call, id, late.opened, () => asCounted(call, LATE, late.seen, post, id));
 }
 
 const isPosted = ({ book }: LedgerCall, id: string): boolean =>
@@ -80,41 +79,49 @@ const isPosted = ({ book }: LedgerCall, id: string): boolean =>
     [id],
   ) !== undefined;
 
-/** When something moved that is entered only now, as devices stamp it, and what counts had seen of it already. */
+/** What had seen already what is entered only now: stock counts, or the first count of other goods. */
 interface Late {
-  readonly at: string;
   readonly seen: readonly Miscounted[];
+  readonly opened: ReturnType<typeof countedFirstSince>;
 }
 
 /**
  * No date proves that something moved before the stock was counted. So the person who enters it is asked. A bill may bear the date on
  * which it is typed: there they are asked only where counts had really found more than the books had, at least half of what came.
+ * Opening stock is dated for itself: what was sold on an earlier day isn't in it.
  */
 function lateOf(
   call: LedgerCall,
-  { moves, keepsCount: keeps, enteredAt, isDated, isTrade, ...entered }: Entered,
+  { moves, keepsCount: keeps, enteredAt, isDated, isInternal, ...entered }: Entered,
 ): Late | undefined {
   const day = entered.day ?? call.today;
   const since = isDated ? day : countsSince(day);
+  const begin = isDated ? beginOf(call, day) : undefined;
+  const late = (seen: readonly Miscounted[], moment: string): Late => {
+    const others = moves.filter(({ productId }) => !seen.some((one) => one.productId === productId));
+    return { seen, opened: isInternal ? [] : countedFirstSince(call, others, { day, moment }) };
+  };
   // What happens at this moment isn't asked about.
-  if (keeps || (keeps === null && !(isDated && day >= dayEntered(call, enteredAt)))) {
+  const isAsked = keeps || (keeps === null && !(isDated && day >= dayEntered(call, enteredAt)));
+  if (isAsked) {
     // Where as much had come as had left, a count found nothing wrong.
-    const at =
-      countedWhen(call, moves, { since, isSaid: keeps === true }) ?? (isDated ? beginOf(call, day) : undefined);
+    const at = countedWhen(call, moves, { since, isSaid: keeps === true }) ?? begin;
     // What waited on a device since before the count, the count had seen anyway.
     const seen = at && !(enteredAt && at > enteredAt) ? missedBy(call, moves, since, at) : [];
-    const first = at && isTrade ? firstCounted(call, moves, { day, from: at, to: enteredAt }) : [];
-    if (at && seen.length + first.length > 0) {
-      if (keeps) return { at, seen };
+    const all = at && late(seen, begin ?? at);
+    if (all && (seen.length > 0 || (isDated && all.opened.some((row) => row.day === day)))) {
+      if (keeps) return all;
       const came = !isDated && seen.every(({ qty }) => qty < 0n);
-      const all = [...seen, ...first.map(({ moved: qty, ...shelf }) => ({ ...shelf, qty }))].map((one) => ({
-        ...one,
-        moved: one.qty,
-      }));
-      askOfCount(call, all, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
+      const opened = moves.filter(({ productId }) => all.opened.some((row) => row.product_id === productId));
+      const goods = [
+        ...seen.map((one) => ({ ...one, moved: one.qty })),
+        ...opened.map((one) => ({ ...one, qty: one.moved })),
+      ];
+      askOfCount(call, goods, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
     }
   }
-  return enteredAt === undefined ? undefined : { at: enteredAt, seen: missedBy(call, moves, day, enteredAt) };
+  const moment = (isAsked && begin) || enteredAt;
+  return moment ? late(enteredAt ? missedBy(call, moves, day, enteredAt) : [], moment) : undefined;
 }
 
 const beginOf = ({ tenant }: LedgerCall, day: string): string =>
@@ -139,7 +146,7 @@ export function bringIn(
 export function takeOut(call: LedgerCall, sale: OfflineSale, enteredAt: string | undefined, post: () => Posted) {
   const { id, saleDate: day, warehouseId, items, keepsCount } = sale;
   const moves = taken(call, warehouseId, items ?? []);
-  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt, isDated: true, isTrade: true }, post);
+  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt, isDated: true }, post);
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */
@@ -164,7 +171,8 @@ export function changeStock(
     return asCounted(call, TAKEN_BACK, wrong, post);
   }
   const changes = items.flatMap(({ productId, delta: qty }) => (qty === undefined ? [] : [{ productId, qty }]));
-  return postEntered(call, { id, day, moves: brought(call, placeId, changes), keepsCount, enteredAt }, post);
+  const moves = brought(call, placeId, changes);
+  return postEntered(call, { id, day, moves, keepsCount, enteredAt, isInternal: true }, post);
 }
 
 /** What the next count of each of these goods had missed, or found where they came. */
@@ -175,7 +183,7 @@ function missedBy(call: LedgerCall, moves: readonly ShelfMove[], day: string, mo
   });
 }
 
-/** The first stock count in a place from a moment on. The very first of a product is left to `openMovedBefore`. */
+/** The first stock count in a place from a moment on. The very first of a product is left to `asOpened`. */
 function countAfter(
   { book }: LedgerCall,
   { productId, placeId }: { readonly productId: string; readonly placeId: string },

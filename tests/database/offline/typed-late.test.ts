@@ -68,8 +68,7 @@ test.for<[what: string, isAsked: boolean, type: string, bags: number[], day?: st
   ['had found others', true, COUNTED, [5]],
   ['was taken back', false, COUNTED, [-2, 2]],
   ['came before that sale', false, COUNTED, [-2], '2026-03-09'],
-  ['was the first of all', true, 'opening_stock', [20], '2026-03-11'],
-  ['was the first, on the same day or before', false, 'opening_stock', [20]],
+  ['was the opening stock', false, 'opening_stock', [20], '2026-03-11'],
 ])('a device asks of a sale of an earlier day when its goods left, where a count %s: %s', ([, isAsked, ...counted]) => {
   const [movement_type, changes, movement_date = DAY] = counted;
   const db = openBook().raw();
