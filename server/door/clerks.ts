@@ -6,6 +6,8 @@ import { type Errand, isStranger, openLines } from './lines.ts';
 /** An errand that a clerk does: `begin` gets the port at which the clerk is asked, and `fail` is told when it has ended over it. */
 export interface Order extends Errand {
   begin(port: number): void;
+  /** Whether so much was sent with it that it takes long, also the first time. */
+  readonly isLarge?: boolean;
   /** Whether nobody waits for it any more. */
   isGone(): boolean;
   fail(): void;
@@ -148,7 +150,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
   }
 
-  const isLong = ({ order, since }: Clerk) => !!order && (long.has(order.what) || now() - since > LONG_MS);
+  const isKnownAsLong = ({ isLarge, what }: Order) => isLarge || long.has(what);
+  const isLong = ({ order, since }: Clerk) => !!order && (isKnownAsLong(order) || now() - since > LONG_MS);
 
   const isAtHome = ({ business }: Order) => {
     const own = home.get(business);
@@ -156,10 +159,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   };
   /** Whether it may begin with one of those who are free, of whom there are so many. */
   const fitsWith = (order: Order, free: number) => {
-    const { business, person, what, since } = order;
+    const { business, person, since } = order;
     const own = home.get(business);
     if (own && !isFree(own) && !isLong(own) && now() - since < MOVED_MS) return false;
-    const isKnown = long.has(what);
+    const isKnown = isKnownAsLong(order);
     // A crowd that signs in takes no place of these.
     if (isKnown && all((one) => isLong(one) && !isStranger(one.order as Order)).length >= LONG) return false;
     // The last who is free is left for what is short, and to those who are signed in and have asked for little.

@@ -1,5 +1,13 @@
 import type { ChildProcess } from 'node:child_process';
-import { Agent, request as ask, type IncomingHttpHeaders, type IncomingMessage } from 'node:http';
+import {
+  Agent,
+  request as ask,
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type RequestListener,
+} from 'node:http';
+import type { Socket } from 'node:net';
 import { finished, Readable } from 'node:stream';
 import fastify, { type FastifyRequest } from 'fastify';
 import { addressOf, networkOf } from '../http/address.ts';
@@ -9,7 +17,7 @@ import { answerError } from '../http/errors.ts';
 import { HTTP_TERMS, listenAt } from '../http/listen.ts';
 import { phoneAccess } from '../http/origin.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
-import { goesOn } from '../http/route.ts';
+import { goesOn, LISTS } from '../http/route.ts';
 import { registerVisits } from '../http/site-visits.ts';
 import { registerStatic } from '../http/static.ts';
 import { registerSupport, type Support } from '../http/support-settings.ts';
@@ -37,7 +45,9 @@ const EVENTS = '/api/sync/events';
 const UPLOAD_MS = 15 * 60_000;
 /** After so long without a byte the connection counts as broken. */
 const SILENT_MS = 30_000;
-/** Then a browser opens another line. Thousands that somebody sends on one without waiting for answers would be read in one go. */
+/** A proxy closes a line sooner that nobody uses. One that is closed here could be the one on which a sale is just coming. */
+const IDLE_MS = 72_000;
+/** Nobody has more requests on one line that wait for an answer. A browser has one. */
 const MOST_ON_LINE = 100;
 /** A clerk says how long a body may be that is longer than this, before it is taken in. */
 const SHORT_BODY = 64 * 1024;
@@ -61,8 +71,11 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
   // Nobody here waits for what a clerk writes, nor for the disk: it only counts visits.
   folder.people.exec('PRAGMA busy_timeout = 0; PRAGMA synchronous = NORMAL');
   const agent = new Agent({ keepAlive: true });
-  const app = fastify({ ...HTTP_TERMS, requestTimeout: UPLOAD_MS, maxRequestsPerSocket: MOST_ON_LINE });
-  app.server.on('dropRequest', (_request, socket) => socket.destroy());
+  const app = fastify({
+    ...HTTP_TERMS,
+    serverFactory: (answer) =>
+      createServer({ requestTimeout: UPLOAD_MS, keepAliveTimeout: IDLE_MS }, cutOffFloods(answer)),
+  });
   app.addHook('onRequest', async (request, answer) => {
     answer.headers(phoneAccess(request.headers, phoneOrigins));
   });
@@ -125,6 +138,8 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
     return new Promise((resolve, reject) => {
       const order: Order = {
         ...{ ...caller, isWrite, what, since: performance.now() },
+        // Of what may be longer than a list, there are only whole books.
+        isLarge: typeof body === 'object' && body.length > LISTS,
         isGone: () => raw.socket.destroyed,
         begin(port) {
           const headers = headersFor(raw, body);
@@ -147,11 +162,9 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
           if (content instanceof Readable) content.pipe(question);
           else question.end(content);
         },
-        fail: () => reject(raw.socket.destroyed ? GONE : TOO_MUCH),
+        fail: () => reject(raw.socket.destroyed ? GONE : tooMuch(503)),
       };
-      if (clerks.send(order)) return;
-      giveUp();
-      reject(GONE);
+      if (!clerks.send(order)) reject(tooMuch(429));
     });
   }
 
@@ -168,13 +181,26 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
   }
 }
 
-const TOO_MUCH = new Refusal(
-  503,
-  'TOO_MUCH_AT_ONCE',
-  'This takes more than the server can give. Try it with less at once.',
-);
+const tooMuch = (status: number) =>
+  new Refusal(status, 'TOO_MUCH_AT_ONCE', 'This takes more than the server can give. Try it with less at once.');
 /** Nobody hears this. */
 const GONE = new Refusal(408, 'ASKER_GONE', '');
+
+/** Before anything else looks at them: the system hands over a thousand short requests in one go. */
+function cutOffFloods(answer: RequestListener): RequestListener {
+  const unanswered = new WeakMap<Socket, number>();
+  const count = (line: Socket, more: number) => {
+    const all = (unanswered.get(line) ?? 0) + more;
+    unanswered.set(line, all);
+    return all;
+  };
+  return (request, response) => {
+    const { socket } = request;
+    if (count(socket, 1) > MOST_ON_LINE) return void socket.destroy();
+    response.once('finish', () => count(socket, -1));
+    answer(request, response);
+  };
+}
 
 interface Told {
   readonly status: number;

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -96,14 +97,20 @@ test('requests that are never sent whole keep nobody waiting, neither colleagues
   for (const line of lines) line.destroy();
 });
 
-test('whoever sends thousands of requests on one line without waiting for an answer is cut off', async () => {
+test('whoever has some requests under way on one line gets every answer, and whoever sends thousands is cut off', async () => {
   const { url } = await startBuiltServer();
   const line = connect(Number(new URL(url).port), '127.0.0.1').on('error', () => {});
   let answers = '';
   line.on('data', (piece) => {
     answers += piece;
   });
-  line.write('GET /api/auth/me HTTP/1.1\r\nhost: shop\r\n\r\n'.repeat(5000));
+  const ask = (times: number) => line.write('GET /api/auth/me HTTP/1.1\r\nhost: shop\r\n\r\n'.repeat(times));
+  const answered = () => answers.split('AUTH_REQUIRED').length - 1;
+  for (let asked = 50; asked <= 250; asked += 50) {
+    ask(50);
+    while (answered() < asked) await once(line, 'data');
+  }
+  ask(5000);
   await new Promise((resolve) => line.once('close', resolve));
-  expect(answers.split('AUTH_REQUIRED').length).toBeLessThan(200);
+  expect(answered()).toBeLessThan(500);
 });

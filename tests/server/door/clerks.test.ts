@@ -71,7 +71,8 @@ test('a clerk that takes too long over something brief is ended, and the next re
   expect(failed).toEqual(['endless']);
 });
 
-test('on the smallest machine, too, nobody waits for their own backup, and after a quiet while it is made again', async () => {
+/** The clerks of the smallest machine, and how long each errand has waited until it was begun. */
+async function openSmallest() {
   vi.resetModules();
   vi.doMock('node:os', () => ({ availableParallelism: () => 1, totalmem: () => 2 * 1024 ** 3 }));
   onTestFinished(() => void vi.doUnmock('node:os'));
@@ -81,20 +82,28 @@ test('on the smallest machine, too, nobody waits for their own backup, and after
   const clerks = small.openClerks({ start: () => process(1), clearAfter() {}, hear() {} });
   onTestFinished(clerks.close);
   const done: string[] = [];
-  const ask = (what: string, ms: number) => {
+  const waits: number[] = [];
+  const ask = (what: string, ms: number, shop = 'shop', isLarge = false) => {
+    const since = performance.now();
     const order = {
-      ...{ business: 'shop', person: 'owner', isWrite: what === 'sale', what, since: performance.now() },
-      isGone: () => false,
+      ...{ business: shop, person: `owner of ${shop}`, isWrite: what === 'sale', what: `${what} of ${shop}`, since },
+      ...{ isLarge, isGone: () => false },
       begin() {
+        if (what === 'sale') waits.push(performance.now() - since);
         setTimeout(() => {
           done.push(what);
           clerks.done(order);
         }, ms);
       },
-      fail() {},
+      fail: () => done.push(`no ${what}`),
     };
     clerks.send(order);
   };
+  return { ask, done, waits };
+}
+
+test('on the smallest machine, too, nobody waits for their own backup, and after a quiet while it is made again', async () => {
+  const { ask, done } = await openSmallest();
   for (const _ of [1, 2]) {
     ask('backup', 60_000);
     await vi.advanceTimersByTimeAsync(10_000);
@@ -102,4 +111,18 @@ test('on the smallest machine, too, nobody waits for their own backup, and after
     await vi.advanceTimersByTimeAsync(20 * 60_000);
   }
   expect(done).toEqual(['sale', 'backup', 'sale', 'backup']);
+});
+
+test('however many shops bring back large books at once, a neighbour sells on, and each has its turn', async () => {
+  const { ask, done, waits } = await openSmallest();
+  await vi.advanceTimersByTimeAsync(1000);
+  for (let shop = 0; shop < 8; shop += 1) ask('restore', 60_000, `shop ${shop}`, true);
+  for (let sold = 0; sold < 30; sold += 1) {
+    ask('sale', 50, 'neighbour');
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(waits).toHaveLength(30);
+  expect(Math.max(...waits)).toBeLessThan(1000);
+  await vi.advanceTimersByTimeAsync(8 * 60_000);
+  expect(done.filter((what) => what !== 'sale')).toEqual(Array(8).fill('restore'));
 });
