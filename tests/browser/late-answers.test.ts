@@ -150,6 +150,26 @@ test('whoever asks for another record before the first has come gets that one al
   await dialogs.waitFor({ state: 'detached' });
 });
 
+/** One after the other, before a slow phone has heard the first. */
+async function tapAtOnce(page: Page, first: Locator, second: Locator): Promise<void> {
+  // It has stopped moving by then.
+  await first.click({ trial: true });
+  await page.evaluate(() => {
+    const halt = () => {
+      for (const began = performance.now(); performance.now() - began < 300; );
+    };
+    window.addEventListener('click', halt, { capture: true, once: true });
+  });
+  const browser = await page.context().newCDPSession(page);
+  const presses = [];
+  for (const control of [first, second]) {
+    const { x, y, width, height } = (await control.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+    const place = { x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 1 } as const;
+    presses.push({ ...place, type: 'mousePressed' } as const, { ...place, type: 'mouseReleased' } as const);
+  }
+  await Promise.all(presses.map((press) => browser.send('Input.dispatchMouseEvent', press)));
+}
+
 test('whoever closes a receipt and taps the next goods before a slow phone shows them has them on the bill', async ({
   shop,
 }) => {
@@ -160,22 +180,25 @@ test('whoever closes a receipt and taps the next goods before a slow phone shows
   await goods.click();
   await till.locator('[data-tender]').first().click();
   await till.locator('[data-complete]').click();
-  const close = till.getByRole('button', { name: 'New sale' });
-  await close.evaluate(() => {
-    const halt = () => {
-      for (const began = performance.now(); performance.now() - began < 300; );
-    };
-    window.addEventListener('click', halt, { capture: true, once: true });
-  });
-  const browser = await till.context().newCDPSession(till);
-  const presses = [];
-  for (const control of [close, goods]) {
-    const { x, y, width, height } = (await control.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
-    const place = { x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 1 } as const;
-    presses.push({ ...place, type: 'mousePressed' } as const, { ...place, type: 'mouseReleased' } as const);
-  }
-  await Promise.all(presses.map((press) => browser.send('Input.dispatchMouseEvent', press)));
+  await tapAtOnce(till, till.getByRole('button', { name: 'New sale' }), goods);
   await till.getByText(/^Complete Sale · 1/).waitFor();
+});
+
+test('whoever taps twice to close a dialog presses nothing in the one behind it', async ({ shop }) => {
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: manager, path: '/app.html#/expenses' });
+  await page.getByRole('button', { name: 'Add Expense' }).first().click();
+  const form = page.getByRole('dialog', { name: 'Add Expense' });
+  const cancel = form.getByRole('button', { name: 'Cancel' });
+  await cancel.waitFor();
+  await page.keyboard.press('F1');
+  const close = page.getByRole('button', { name: 'Got it' });
+  await cancel.evaluate((button) => {
+    button.style.cssText = 'position: fixed; inset: 0';
+  });
+  await tapAtOnce(page, close, close);
+  await close.waitFor({ state: 'detached' });
+  expect(await form.count()).toBe(1);
 });
 
 test('a browser that tells the time of a tap by another clock loses none', async ({ shop }) => {

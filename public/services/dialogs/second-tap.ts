@@ -74,7 +74,7 @@ const unseenAt = (target: Element, at: number): Change[] =>
  * what has come to stand there meanwhile, such as an item for the next customer's bill. Nor, on any page, what lies behind a dialog
  * that the first tap saved and closed, which on a phone is the way to enter the same once more, or in one that it opened. A slow
  * device hears a tap only later: what wasn't on the screen yet when it was made, it doesn't mean either, unless the person had closed
- * what lay over it.
+ * what lay over it and taps in another place.
  */
 export function installSecondTap(): void {
   let last: Tap | undefined;
@@ -86,12 +86,13 @@ export function installSecondTap(): void {
     const at = timeOf(event);
     const control = target.closest(CONTROLS) ?? target;
     const tap: Tap = { at, x, y, control, dialog: control.closest(DIALOG), marks: marksOf(control) };
+    const isRepeated = last !== undefined && isElsewhere(last, tap);
     // In a dialog that has come, the next button often stands there, and whoever is quick means it.
     const isBeside = !tap.dialog || tap.dialog === target;
     const isStray = (first: Tap) =>
-      (isElsewhere(first, tap) && (event.detail > 1 || (isBeside && unseenAt(target, at - NOTICED_MS).length > 0))) ||
+      (isRepeated && (event.detail > 1 || (isBeside && unseenAt(target, at - NOTICED_MS).length > 0))) ||
       (isSecondOf(first, tap) && isAtTill());
-    const isBlind = unseenAt(target, at).some(({ isExpected }) => !isExpected);
+    const isBlind = unseenAt(target, at).some(({ isExpected }) => isRepeated || !isExpected);
     if (isBlind || (last && isStray(last) && !isSame(last, tap))) {
       event.preventDefault();
       event.stopImmediatePropagation();
