@@ -72,6 +72,8 @@ export interface Register {
 
 /** Most answers come sooner, and then nothing flickers. */
 const SKELETON_AFTER_MS = 150;
+/** A line that keeps one answer back must not take away what others have brought. */
+const HOLDS_BACK_MS = 10_000;
 
 /**
  * A list of records that the book server keeps. The newest question wins, however late an older answer comes, and the
@@ -117,12 +119,15 @@ export function openRegister<List extends Listed<Identified>>(
         next.innerHTML = ui.skeleton();
       });
     };
-    const isFirst = !host.hasChildNodes();
-    if (isFirst) {
+    const { after } = browserPlatform().timers;
+    let stopWaiting: (() => void) | undefined;
+    if (!host.hasChildNodes()) {
       markComing(true);
       wait();
+      stopWaiting = after(HOLDS_BACK_MS, () => markComing(false));
+    } else if (!keepsRows) {
+      stopWaiting = after(SKELETON_AFTER_MS, wait);
     }
-    const stopWaiting = isFirst || keepsRows ? undefined : browserPlatform().timers.after(SKELETON_AFTER_MS, wait);
     if (!keepsRows) about?.();
     let isCopy = false;
     const stopHearing = listen(window, 'zarlen:offline-copy', () => {

@@ -58,6 +58,16 @@ beforeEach(() => {
   Element.prototype.scrollIntoView = () => {};
 });
 
+test('a list whose answer doesn’t come gives way to what stands below it', async ({ onTestFinished }) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  void open(() => new Promise(() => {}));
+  const isHeldBack = () => document.querySelector('[data-coming]') !== null;
+  await vi.waitFor(() => expect(isHeldBack()).toBe(true));
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(isHeldBack()).toBe(false);
+});
+
 test('a list that nobody counts is turned until a page is empty, and back', async () => {
   await open(async (page) => ({ rows: jobsFrom(page * 20, page < 3 ? 20 : 0), hasMore: page < 3 }));
   expect(pager()).toBe('1 | Next');
