@@ -84,10 +84,10 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   /** Rises with everything that changes what would be read; an older answer is dropped. */
   let revision = 0;
   /** The revision whose preview is on its way. */
-  let asked: number | undefined;
+  let onItsWay: number | undefined;
 
   function discard(why: Phrase = 'Something has changed since the preview. Preview again.'): void {
-    if (previewed || asked === revision) tell(preview, why);
+    if (previewed || onItsWay === revision) tell(preview, why);
     revision += 1;
     previewed = undefined;
   }
@@ -128,7 +128,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     previewed = undefined;
     revision += 1;
     const own = revision;
-    asked = own;
+    onItsWay = own;
     const isWanted = () => isCurrent() && own === revision && bankAccountId() === id;
     const name = file?.picked.name;
     try {
@@ -156,7 +156,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     } finally {
       // Who has chosen another account meanwhile still reads that the statement is being read.
       if (own === revision && bankAccountId() !== id) discard();
-      if (asked === own) asked = undefined;
+      if (onItsWay === own) onItsWay = undefined;
     }
     // On a phone the preview stands below the form, out of sight.
     if (isWanted()) preview.scrollIntoView();

@@ -74,6 +74,8 @@ export const reconciliationPage = definePage(async (page) => {
   if (named) select.value = named;
 
   let fetched: Fetched | undefined;
+  /** The account whose entries were asked for last. */
+  let wanted: BankAccount | undefined;
   let newest = 0;
   /** Kept while nobody knows whether it was locked. */
   let pending: { readonly terms: string; readonly id: string } | undefined;
@@ -100,10 +102,12 @@ export const reconciliationPage = definePage(async (page) => {
 
   /** Account, register and figures change together, or none of them does. */
   async function fetchRegister(bank: BankAccount, statement: string): Promise<BankRegister> {
-    newest += 1;
+    // Who has asked for another account gets that one, though something is still being matched on this.
+    const isWanted = bank === wanted;
+    if (isWanted) newest += 1;
     const own = newest;
     const register = readRegister(await page.get(`/bank-accounts/${encodeURIComponent(bank.id)}/register`), bank);
-    if (own !== newest) return register;
+    if (!isWanted || own !== newest) return register;
     const next = { bank, register };
     const summary = summaryOf(next, statement);
     fetched = next;
@@ -123,14 +127,16 @@ export const reconciliationPage = definePage(async (page) => {
       return;
     }
     const own = newest + 1;
+    wanted = bank;
     try {
       const register = await fetchRegister(bank, statement);
       if (own !== newest) return;
       const refetch = () => fetchRegister(bank, statementBalance() ?? statement);
       await mountBankMatching(part(root, '#recEvidence'), bank, { page, notice, register, refetch });
     } catch (error) {
-      if (own === newest)
-        page.toast(['The entries can’t be shown: {reason}', { reason: say(reasonOf(error)) }], 'error');
+      if (own !== newest) return;
+      wanted = fetched?.bank;
+      page.toast(['The entries can’t be shown: {reason}', { reason: say(reasonOf(error)) }], 'error');
     }
   }
 
@@ -402,7 +408,7 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
         <label class="f">${inMarkup('Statement Ending Date *')}<input type="date" id="recStmtDate" required value="${day}"></label>
         <label class="f">${inMarkup('Statement Ending Balance *')}<input id="recStmtBalance" inputmode="decimal" autocomplete="off" dir="ltr" value="${fmt.amount('0')}" data-no-voice></label>
       </div>
-      <p><button type="submit" class="btn btn--primary" id="startRecBtn" data-act="fetch">${safeHtml(icons.refresh)}${inMarkup('Show Entries')}</button></p>
+      <p><button type="submit" class="btn btn--primary" id="startRecBtn">${safeHtml(icons.refresh)}${inMarkup('Show Entries')}</button></p>
     </form>
     <div class="bank-stack" id="tabMatching">
       <section class="card" id="recSummaryBar" hidden>

@@ -354,6 +354,15 @@ test('who chooses another bank account before the entries of the first have come
   }
   await page.getByText('Opening balance of Alfalah').waitFor();
   release();
+
+  // The list of the second is refreshed meanwhile.
+  const releaseAgain = await hold(page, `**/api/bank-accounts/${first.id}/register*`);
+  await page.locator('#recBankSelect').selectOption(first.id);
+  await page.getByRole('button', { name: 'Show Entries' }).click();
+  await page.getByRole('button', { name: 'Refresh list' }).click();
+  await page.getByText('The list is up to date').waitFor();
+  releaseAgain();
+  await page.getByText('Opening balance of Meezan').waitFor();
 });
 
 test('returns can be tapped only once it is known whether requests stand above them', async ({ shop }) => {

@@ -73,7 +73,7 @@ test('a bank statement comes in, is matched, and locks the account once though a
 
   await page.locator('[data-tab="matching"]').click();
   await page.locator('#recStmtBalance').fill('685');
-  await press('fetch');
+  await page.locator('#startRecBtn').click();
   await page.locator('[data-statement]').selectOption({ index: 1 });
   await page.locator('[data-lines] tbody tr').nth(1).waitFor();
   // Whoever matches only a part may type it before they choose the entry.

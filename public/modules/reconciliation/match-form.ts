@@ -56,6 +56,11 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     amountField().value = filled;
   }
 
+  /** What somebody has typed stays when they choose the entry after it, or the lists come anew. */
+  function fillUntyped(): void {
+    if (['', filled].includes(amountField().value)) fillAmount();
+  }
+
   function readReason(): string {
     const reason = field<HTMLTextAreaElement>('reason').value.trim();
     if (reason.length < 10 || reason.length > 500) throw new Error('Enter a reason of 10 to 500 characters');
@@ -70,6 +75,8 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
       place.innerHTML = recordChoice(name, label, choices, { none, isRequired: true });
       if (choices.some(({ id }) => id === chosen)) field(name).value = chosen ?? '';
     });
+    // Somebody else may have matched a part of it meanwhile.
+    fillUntyped();
   }
 
   function beginNext(): void {
@@ -78,9 +85,8 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
   }
 
   form.addEventListener('change', ({ target }) => {
-    // What somebody has typed stays when they choose the entry after it.
-    const isTyped = !['', filled].includes(amountField().value);
-    if (target === field('line') || (target === field('entry') && !isTyped)) fillAmount();
+    if (target === field('line')) fillAmount();
+    if (target === field('entry')) fillUntyped();
   });
 
   return {
