@@ -201,6 +201,26 @@ test('whoever taps twice to close a dialog presses nothing in the one behind it'
   expect(await form.count()).toBe(1);
 });
 
+test('who taps twice beside the menu of a phone closes it, and reaches nothing behind it', async ({ shop }) => {
+  const manager = await shop.server.hire(shop.owner, 'manager');
+  const page = await shop.open({ as: manager, width: 360, path: '/app.html#/expenses' });
+  const add = page.getByRole('button', { name: 'Add Expense' }).first();
+  await add.hover();
+  const { x, y, width, height } = (await add.boundingBox()) ?? { x: 0, y: 0, width: 0, height: 0 };
+  const pressed = await add.evaluateHandle((button) => {
+    const presses: Event[] = [];
+    button.addEventListener('click', (press) => presses.push(press));
+    return presses;
+  });
+  await page.locator('#app #menuBtn').click();
+  await page.locator('#sidebarBackdrop').click({ position: { x: x + width - 6, y: y + height / 2 } });
+  // The second click of a double click, once the page behind is there.
+  await add.hover({ position: { x: width - 6, y: height / 2 } });
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await pressed.evaluate(({ length }) => length)).toBe(0);
+});
+
 test('a browser that tells the time of a tap by another clock loses none', async ({ shop }) => {
   const manager = await shop.server.hire(shop.owner, 'manager');
   const page = await shop.open({ as: manager, path: '/app.html#/expenses' });

@@ -261,6 +261,18 @@ test('staff whose session has ended go on where they were, and read what they ha
   expect(await shop.owner.get('/expenses')).toMatchObject([{ amount: '654.50' }]);
 });
 
+test('what an owner has entered right before they go on to another business is sent first', async ({ shop }) => {
+  shop.expectError(/status of (401|403|409)/);
+  await secondShop(shop);
+  const page = await shop.open();
+  await shellOf(page, 'Corner shop');
+  await addCustomer(page, 'Zainab Bibi');
+  await page.locator('#workspaceBusiness').click();
+  await page.getByRole('button', { name: 'Second shop' }).click();
+  await shellOf(page, 'Second shop');
+  expect(await customersOf(shop)).toEqual(['Zainab Bibi']);
+});
+
 test('a switch whose answer is lost opens the business all the same', async ({ shop }) => {
   shop.expectError(/ERR_FAILED|status of 409|Session changed while opening the book/);
   await secondShop(shop);

@@ -19,7 +19,7 @@ const NOTICED_MS = 300;
 const TILL = '#p-pos.on, .till';
 const CONTROLS = 'button, a, input, select, textarea, [tabindex]';
 /** What is shaded around it belongs to it, and closes it. */
-const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], .sheetwrap, .overlay';
+const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], .sheetwrap, .overlay, #scrim, #sidebarBackdrop';
 
 /** A page that shows nothing for so long must be usable all the same. */
 const LONGEST_FRAME_MS = 1_000;
@@ -49,11 +49,14 @@ export function screenChanged({ timers }: Platform, place: Element = document.bo
 /** Closes a dialog because the person wishes so. */
 export function leave(close: () => void): void {
   isLeaving = true;
-  close();
-  // Whoever watches the page hears of it before that.
-  queueMicrotask(() => {
-    isLeaving = false;
-  });
+  try {
+    close();
+  } finally {
+    // Whoever watches the page hears of it before that.
+    queueMicrotask(() => {
+      isLeaving = false;
+    });
+  }
 }
 
 /** When it was made, by the page's clock. */

@@ -60,12 +60,13 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
       await deviceBookOpened();
       await callIfThere('documentsRead');
     }
-    if (!isEverythingSent() && !(await callIfThere('sendAll'))) {
+    const isSent = isEverythingSent() || (await callIfThere('sendAll'));
+    owner.verify();
+    if (!isSent) {
       throw new Error(
         'Sync the pending records in this business before switching. If the queue is unavailable, reconnect and retry.',
       );
     }
-    owner.verify();
     if (!(await mayLoseHeldRecords())) return;
     const keepsBook = fullBookAllowed(globalThis.ZarlenTenantSession?.context()?.role);
     if (keepsBook && !(await shell.saveBooks())) {
