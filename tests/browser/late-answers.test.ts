@@ -283,6 +283,9 @@ async function movedOnHome(): Promise<string[]> {
   const moved = new Set<string>();
   for (let left = 20; left > 0; ) {
     await new Promise((done) => setTimeout(done, 50));
+    // A page that hasn't been painted, or still slides in, stands nowhere yet.
+    await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+    if (document.querySelector('.page.on')?.getAnimations().length !== 0) continue;
     if (document.querySelector('#dashSource.is-ledger')) left -= 1;
     for (const button of document.querySelectorAll<HTMLElement>('#zarlenRoot :is(button, a, [tabindex="0"])')) {
       const { x, y, width } = button.getBoundingClientRect();
