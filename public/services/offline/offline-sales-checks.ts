@@ -1,12 +1,6 @@
 import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { businessToday, defaultWarehouse } from '../../../packages/database/offline/posting.ts';
-import {
-  countedAfter,
-  FOUND_MORE,
-  type FoundGoods,
-  foundBefore,
-  WERE_COUNTED,
-} from '../../../packages/database/offline/typed-late.ts';
+import { countedAfter, FOUND_MORE, foundBefore, WERE_COUNTED } from '../../../packages/database/offline/typed-late.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -81,40 +75,36 @@ export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSa
 }
 
 /** Refuses a purchase whose goods a stock count may have found already, until somebody says so. The server asks the same. */
-export function askWhenItCame(purchase: Body, book: LocalBook): void {
-  const day = String(pick(purchase, 'purchase_date', 'order_date'));
+export const askWhenItCame = (purchase: Body, book: LocalBook): void =>
   askOfCount(purchase, book, {
+    day: String(pick(purchase, 'purchase_date', 'order_date')),
     asks: 'came',
     sentence: FOUND_MORE,
-    known: (...goods) => foundBefore(book.raw(), day, ...goods),
+    counted: foundBefore,
   });
-}
 
 /** Refuses a sale of an earlier day whose goods were counted since, likewise. */
 export function askWhenItLeft(sale: Body, book: LocalBook): void {
   const day = String(sale.sale_date);
-  if (day >= businessToday(book)) return;
-  askOfCount(sale, book, {
-    asks: 'happened',
-    sentence: WERE_COUNTED,
-    known: (...goods) => countedAfter(book.raw(), day, ...goods),
-  });
+  if (day < businessToday(book))
+    askOfCount(sale, book, { day, asks: 'happened', sentence: WERE_COUNTED, counted: countedAfter });
 }
 
 interface CountQuestion {
+  readonly day: string;
   readonly asks: string;
   readonly sentence: string;
-  known(place: string, goods: Parameters<typeof foundBefore>[3]): readonly FoundGoods[];
+  readonly counted: typeof foundBefore;
 }
 
-function askOfCount(document: Body, book: LocalBook, { asks, sentence, known }: CountQuestion): void {
+function askOfCount(document: Body, book: LocalBook, { day, asks, sentence, ...look }: CountQuestion): void {
   const place = pick(document, 'warehouse_id', 'warehouseId') ?? defaultWarehouse(book);
   if (document.keeps_count !== null || !place) return;
   const goods = linesIn(document.items).map((line) => ({
     productId: String(pick(line, 'product_id', 'productId')),
     qty: String(pick(line, 'qty')),
   }));
-  const counted = known(String(place), goods);
+  const counted = look.counted(book.raw(), day, String(place), goods);
   if (counted.length > 0) throw new ApiError(sentence, { status: 409, code: 'COUNTED_SINCE', body: { counted, asks } });
 }
 
