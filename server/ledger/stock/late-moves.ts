@@ -61,15 +61,10 @@ export const LATE = 'Entered after it was counted';
  * Posts what moves goods. What a count had seen before it was entered is in the stock once, which ends at what was counted: goods that
  * the count had missed are put back first, and what it had found too early goes.
  */
-export function postEntered<Done extends Pick<Posted, 'id'>>(
-  call: LedgerCall,
-  entered: Entered,
-  post: () => Done,
-): Done {
-  const late = isPosted(call, entered.id) ? undefined : lateOf(call, entered);
-  if (!late) return post();
+export function postEntered<Done>(call: LedgerCall, entered: Entered, post: () => Done): Done {
   const { id } = entered;
-  return asOpened(call, id, late.opened, () => asCounted(call, LATE, late.seen, post, id));
+  const late = isPosted(call, id) ? undefined : lateOf(call, entered);
+  return late ? asOpened(call, id, late.opened, () => asCounted(call, LATE, late.seen, post, id)) : post();
 }
 
 const isPosted = ({ book }: LedgerCall, id: string): boolean =>
@@ -113,10 +108,7 @@ function lateOf(
       if (keeps) return all;
       const came = !isDated && seen.every(({ qty }) => qty < 0n);
       const opened = moves.filter(({ productId }) => all.opened.some((row) => row.product_id === productId));
-      const goods = [
-        ...seen.map((one) => ({ ...one, moved: one.qty })),
-        ...opened.map((one) => ({ ...one, qty: one.moved })),
-      ];
+      const goods = [...seen, ...opened.map((one) => ({ ...one, qty: one.moved }))];
       askOfCount(call, goods, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
     }
   }
@@ -176,10 +168,10 @@ export function changeStock(
 }
 
 /** What the next count of each of these goods had missed, or found where they came. */
-function missedBy(call: LedgerCall, moves: readonly ShelfMove[], day: string, moment: string): Miscounted[] {
-  return moves.flatMap(({ moved: qty, ...shelf }) => {
-    const count = countAfter(call, shelf, moment, day);
-    return count && readGoods(call, shelf.productId).isCounted ? [{ ...count, ...shelf, qty }] : [];
+function missedBy(call: LedgerCall, moves: readonly ShelfMove[], day: string, moment: string) {
+  return moves.flatMap((move) => {
+    const count = countAfter(call, move, moment, day);
+    return count && readGoods(call, move.productId).isCounted ? [{ ...count, ...move, qty: move.moved }] : [];
   });
 }
 
