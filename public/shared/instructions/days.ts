@@ -35,7 +35,7 @@ const CLOSED = String.raw`(?: (?:ko|کو))?(?=\s|$|[,.](?!\d))`;
 const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
 /** "Pichle jumme ko" */
-const LAST = '(?:pichh?l[aei]y?|guzi?shta|گزشتہ|پچھلے)';
+export const LAST = '(?:pichh?l[aei]y?|guz[ai]?shta|گزشتہ|پچھلے|پچھلی)';
 
 /** In "Friday Traders" the day is part of a name. */
 const NO_FIRM =

@@ -1,4 +1,4 @@
-import { namedDays } from './days.ts';
+import { LAST, namedDays } from './days.ts';
 import { BEFORE, VERBS } from './grammar-words.ts';
 
 /** Words for a time of which nobody can tell the day: "last week", "mid december", "on eid". */
@@ -27,7 +27,7 @@ const ENGLISH = [
   `(?:on|at|before|after|during|since|around) (?:the )?${FEAST}`,
 ].join('|');
 const URDU = [
-  String.raw`(?:pichh?l[aei]y?|guz[ai]shta|پچھلے|پچھلی|گزشتہ) ${MANY}(?: ${MEIN})?(?! (?:k[aie]y?|کا|کی|کے)(?:\s|$))`,
+  String.raw`${LAST} ${MANY}(?: ${MEIN})?(?! (?:k[aie]y?|کا|کی|کے)(?:\s|$))`,
   String.raw`\S+ ${MANY} (?:peh?le|qabl|پہلے|قبل)`,
   THIS,
   `(?:${MANY}|${MONTH}) (?:k[aei]|کے) (?:shuru|start|aa?khir|end|beech|darmiyaa?n|شروع|آخر|درمیان)(?: ${MEIN})?`,

@@ -1,9 +1,8 @@
 import type { AiEntryDraft } from '../../../public/shared/voice-services.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
-import { findNamed } from './names.ts';
 import { interpret } from './prepare.ts';
-import { partiesOf } from './records.ts';
+import { partiesCalled } from './records.ts';
 
 const KINDS = new Map([
   ['receipt.create', 'customer_receipt'],
@@ -20,7 +19,7 @@ export function describeEntry(call: ReadCall, text: string): AiEntryDraft {
   const { operation, total, party_name, payment_method, settlement, memo, reference, lines } = command;
   if (!total) return refuse(422, 'COMMAND_UNCLEAR', 'Say the amount.');
   const type = operation === 'receipt.create' ? 'customer' : operation === 'payment.create' ? 'supplier' : undefined;
-  const likely = type ? findNamed(party_name ?? '', partiesOf({ call }, type)).likely : [];
+  const likely = type ? partiesCalled(call, type, party_name) : [];
   return {
     kind: KINDS.get(operation) ?? operation,
     party_name: party_name ?? '',

@@ -5,11 +5,11 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { accountByCode } from '../accounts/journal.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { MOVEMENTS } from '../money/bank-accounts.ts';
-import { type PartyType, partyBalances } from '../parties.ts';
+import { partyBalances } from '../parties.ts';
 import { byJournal } from './journals.ts';
-import { findNamed } from './names.ts';
+import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer, Proposal } from './preparation.ts';
-import { findSource, isBank, isCash, partiesOf, type Source, sourcesOf } from './records.ts';
+import { findSource, isBank, isCash, isPartyCalled, partiesCalled, type Source, sourcesOf } from './records.ts';
 
 type Movement = keyof typeof MOVEMENTS;
 
@@ -39,22 +39,18 @@ export const isPaidByParty = (call: Preparation['call'], { operation, settlement
 
 function isParty(call: Preparation['call'], said = ''): boolean {
   if (!said || isCash(said) || isBank(said) || findNamed(said, sourcesOf({ call })).likely.length > 0) return false;
-  return isKnown(call, said);
+  return isPartyCalled(call, said);
 }
-
-/** Whether a customer or supplier may be called so. */
-export const isKnown = (call: Preparation['call'], said: string): boolean =>
-  (['supplier', 'customer'] as const).some((type) => findNamed(said, partiesOf({ call }, type)).likely.length > 0);
 
 /** Whether all who may be called so are suppliers to whom nothing is owed: what they get for a cost pays no debt. */
 export function isPaidUp(call: Preparation['call'], said: string): boolean {
-  const among = (type: PartyType) => findNamed(said, partiesOf({ call }, type)).likely;
   const owed = partyBalances(call, 'supplier');
-  return among('customer').length === 0 && among('supplier').every(({ id }) => (owed.get(id) ?? 0n) <= 0n);
+  const isPaid = ({ id }: Named) => (owed.get(id) ?? 0n) <= 0n;
+  return partiesCalled(call, 'customer', said).length === 0 && partiesCalled(call, 'supplier', said).every(isPaid);
 }
 
 export const isOwnBank = (call: Preparation['call'], said: string): boolean =>
-  findNamed(said, sourcesOf({ call })).meant?.method === 'bank' && !isKnown(call, said);
+  findNamed(said, sourcesOf({ call })).meant?.method === 'bank' && !isPartyCalled(call, said);
 
 /** Money between the business's own accounts, and what banks charge and pay. */
 export const OWN_MONEY = {

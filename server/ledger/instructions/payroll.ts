@@ -11,7 +11,7 @@ import { showPage } from './assets.ts';
 import { findNamed, type Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
 import type { Posting, Preparation, Preparer } from './preparation.ts';
-import { isBank, isCash, partiesOf, sourcesOf, staffOf, staffRow, wayOf } from './records.ts';
+import { isBank, isCash, isPartyCalled, sourcesOf, staffOf, staffRow, wayOf } from './records.ts';
 
 /** Wages, for the forms of Payroll. Its page takes every draft, and posts only what the person confirms there. */
 export const PAYROLL = {
@@ -276,8 +276,7 @@ export function paidToStaff(call: Preparation['call'], command: Command): Comman
       openRuns(call).length > 0 && name?.split(' ').some((word) => word.length > 2 && isIn(staffOf({ call }), word));
     return mayBeOurs ? { ...command, question: ASK_POSTED } : command;
   }
-  const isOther = (['supplier', 'customer'] as const).some((type) => isIn(partiesOf({ call }, type)));
-  if (isOther || !isIn(staffOf({ call }))) return command;
+  if (isPartyCalled(call, name) || !isIn(staffOf({ call }))) return command;
   return { ...command, operation: 'payroll.advance' satisfies Operation, payroll: { employee_name: name ?? null } };
 }
 

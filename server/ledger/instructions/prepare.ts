@@ -22,7 +22,7 @@ import { GOODS } from './goods.ts';
 import { JOBS } from './jobs.ts';
 import { JOURNALS } from './journals.ts';
 import { DEBTS } from './loans.ts';
-import { isKnown, isOwnBank, isPaidByParty, isPaidUp, OWN_MONEY, paidOut } from './movements.ts';
+import { isOwnBank, isPaidByParty, isPaidUp, OWN_MONEY, paidOut } from './movements.ts';
 import { OPENINGS, openedFor } from './openings.ts';
 import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
@@ -31,7 +31,7 @@ import { PAYROLL, paidToStaff } from './payroll.ts';
 import { Preparation, type Preparer } from './preparation.ts';
 import { PRODUCTION } from './production.ts';
 import { QUESTIONS } from './questions.ts';
-import { namesIn } from './records.ts';
+import { isPartyCalled, namesIn } from './records.ts';
 import { rehearsePosting } from './rehearsal.ts';
 import { RETURNS } from './returns.ts';
 import { REVERSALS } from './reversals.ts';
@@ -97,7 +97,7 @@ const dayOf = (call: ReadCall, text: string): ReadingDay => ({
   timezone: call.tenant.timezone,
   names: namesIn(call, text),
   isOwnBank: (name) => isOwnBank(call, name),
-  isParty: (name) => isKnown(call, name),
+  isParty: (name) => isPartyCalled(call, name),
   isPaidUp: (name) => isPaidUp(call, name),
 });
 

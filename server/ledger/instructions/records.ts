@@ -29,6 +29,13 @@ export function partiesOf({ call }: Pick<Preparation, 'call'>, type: PartyType):
   }));
 }
 
+/** The customers or suppliers who may be called so. */
+export const partiesCalled = (call: Preparation['call'], type: PartyType, said?: string | null): readonly Named[] =>
+  findNamed(said ?? '', partiesOf({ call }, type)).likely;
+
+export const isPartyCalled = (call: Preparation['call'], said?: string | null): boolean =>
+  (['supplier', 'customer'] as const).some((type) => partiesCalled(call, type, said).length > 0);
+
 /** Who works here, for those who may see it. */
 export const staffOf = ({ call }: Pick<Preparation, 'call'>): Named[] =>
   mayRead(call, '/employees')

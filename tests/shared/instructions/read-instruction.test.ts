@@ -600,6 +600,7 @@ kiraya 50000 diya hai => expense.create 50000 [rent]
 5000 nikale => ?
 took out 5000 => ?
 pichle jumme ko Haji Karim ko 2000 diye => payment.create Haji Karim 2000 2026-12-25
+پچھلی جمعرات کو Haji Karim کو 2000 دیے => payment.create Haji Karim 2000 2026-12-24
 paid 15000 rent to Haji Karim => ?
 paid chai 500 => expense.create 500 [tea]
 sugar 500 => ?

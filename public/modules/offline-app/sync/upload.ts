@@ -158,6 +158,11 @@ export function installUpload(shell: Shell): UploadFunctions {
     await Promise.race([done, platform.timers.wait(ms)]);
   }
 
+  async function getsThere(areThere: () => boolean): Promise<boolean> {
+    if (!areThere()) await patiently(() => sendUntil(areThere), PATIENCE_MS);
+    return areThere();
+  }
+
   return {
     syncBuckets,
     queueSnapshot,
@@ -181,17 +186,8 @@ export function installUpload(shell: Shell): UploadFunctions {
       await patiently(send, PATIENCE_MS);
     },
 
-    async sendDocument(document) {
-      const isThere = () => isTaken(document);
-      if (!isThere()) await patiently(() => sendUntil(isThere), PATIENCE_MS);
-      return isThere();
-    },
-
-    async sendAll() {
-      const areThere = () => queueSnapshot().pending === 0;
-      if (!areThere()) await patiently(() => sendUntil(areThere), PATIENCE_MS);
-      return areThere();
-    },
+    sendDocument: (document) => getsThere(() => isTaken(document)),
+    sendAll: () => getsThere(() => queueSnapshot().pending === 0),
 
     async sendNewRecords() {
       // Mostly nothing waits. What was refused earlier is no longer expected.
