@@ -202,7 +202,7 @@ export function inOneLook<T>(book: SqliteLike, read: () => T): T {
   }
 }
 
-const isFull = (error: unknown): error is Error =>
+export const isFull = (error: unknown): error is Error =>
   error instanceof Error && 'code' in error && error.code === 'SQLITE_FULL';
 
 /** SQLite says the same of a full disk. What was to be written is taken back, so the file is somewhat smaller than it may be. */

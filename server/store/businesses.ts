@@ -8,7 +8,7 @@ import { businessDay } from '../../packages/shared/business-day.ts';
 import { BEING_WRITTEN, faultyBook, refuseForNow } from '../http/refusal.ts';
 import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/backup.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
-import { openSqlite } from '../sqlite.ts';
+import { isFull, openSqlite } from '../sqlite.ts';
 import { isSuspect } from './damaged-book.ts';
 import { openLastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
@@ -239,8 +239,9 @@ function saveLog(book: SqliteLike): void {
   let isBusy = false;
   try {
     isBusy = book.get('PRAGMA wal_checkpoint(TRUNCATE)')?.busy !== 0;
-  } catch {
-    // Another server has done it, and writes to a new one.
+  } catch (error) {
+    // On a full disk the log stays open until there is room. Otherwise another server has saved it, and writes to a new one.
+    if (isFull(error)) throw error;
   }
   if (isBusy) throw BEING_WRITTEN;
 }
