@@ -2,7 +2,6 @@ import { actionButton } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
 import type { RecordCard } from '../../components/record-cards.ts';
 import type { Register } from '../../components/register.ts';
-import { focusIfLost } from '../../core/persons-place.ts';
 import { inMarkup, ownText, say, sayFilled } from '../../core/phrases.ts';
 import { reasonPrompt } from '../../core/questions.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -26,7 +25,6 @@ export function approvalList(page: Place, section: HTMLElement, onDecided: () =>
       page.toast(decision === 'approve' ? 'Approved and posted' : 'Rejected; nothing was posted');
     } finally {
       await Promise.all([requests.reload(), onDecided()]);
-      focusIfLost(section.querySelector('button'));
     }
   }
 
