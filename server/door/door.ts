@@ -18,9 +18,9 @@ import { HTTP_TERMS, listenAt } from '../http/listen.ts';
 import { phoneAccess } from '../http/origin.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
 import { goesOn, LISTS } from '../http/route.ts';
+import { registerSupport, type SiteFacts } from '../http/site-facts.ts';
 import { registerVisits } from '../http/site-visits.ts';
 import { registerStatic } from '../http/static.ts';
-import { registerSupport, type Support } from '../http/support-settings.ts';
 import { openEvents } from '../ledger/sync/events.ts';
 import { type News, wake } from '../ledger/sync/listeners.ts';
 import { openDataFolder } from '../store/data-folder.ts';
@@ -34,7 +34,7 @@ export interface DoorOptions {
   readonly webRoot: string;
   readonly port: number;
   readonly phoneOrigins: readonly string[];
-  readonly support: Support;
+  readonly site: SiteFacts;
   /** Starts a clerk: a process of its own that runs the book server (`startServer`) under this name. */
   readonly startClerk: (name: string) => ChildProcess;
 }
@@ -56,7 +56,7 @@ const SHORT_BODY = 64 * 1024;
  * The process that people reach. It takes requests in, has clerks do them one at a time, and gives out the answers; it opens no
  * book. So it is there for all, whatever happens to a clerk.
  */
-export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, startClerk }: DoorOptions) {
+export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, startClerk }: DoorOptions) {
   const folder = openDataFolder(dataDir);
   const people = createPeople(folder.people, folder.secrets);
   const hold = openHold(workplaceOf(folder.businesses, 'door'));
@@ -80,8 +80,8 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
     answer.headers(phoneAccess(request.headers, phoneOrigins));
   });
   app.get('/healthz', async () => ({ status: 'ok' }));
-  registerSupport(app, support);
-  registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now: Date.now });
+  registerSupport(app, site);
+  registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot, site), now: Date.now });
 
   app.register(async (api) => {
     api.setErrorHandler(answerError);
