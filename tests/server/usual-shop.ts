@@ -1,6 +1,6 @@
 import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import Database from 'libsql';
 import { onTestFinished } from 'vitest';
@@ -42,17 +42,21 @@ export async function openUsualShop(terms: TestTerms = {}): Promise<{ server: Te
 /** The same in a folder, for whoever starts the server otherwise. */
 export async function usualShop(): Promise<StoredShop> {
   const files: [string, Buffer][] = [];
-  // The books hang on the whole engine and server.
+  // The books hang on the whole engine and server, but for what only reads them.
   for (const folder of ['packages', 'server', 'public/shared', 'tests/server/ledger/device.ts', import.meta.filename]) {
     const names = folder.endsWith('.ts') ? [''] : (await readdir(folder, { recursive: true })).sort();
     for (const name of names) {
       const path = join(folder, name);
-      if (path.endsWith('.ts')) files.push([name, await readFile(path)]);
+      if (/^(?!.*backup).*\.ts$/.test(path)) files.push([name, await readFile(path)]);
     }
   }
   return storedShop(`node_modules/.cache/zarlen/usual-shop/${digest(files)}`, liveTwoMonths, async (made) => {
-    const others = (await readdir(dirname(made))).filter((name) => name !== basename(made) && name !== LOCK);
-    for (const name of others) await rm(join(dirname(made), name), { recursive: true });
+    for (const name of await readdir(dirname(made))) {
+      const other = join(dirname(made), name);
+      // Somebody may still be copying a younger one.
+      const isOld = (await stat(other)).mtimeMs < Date.now() - 3_600_000;
+      if (isOld && name !== LOCK) await rm(other, { recursive: true });
+    }
   });
 }
 
