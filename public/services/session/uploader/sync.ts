@@ -70,7 +70,7 @@ export function createSync(
         error instanceof ApiError && error.status === 403 && error.code === 'DEVICE_OWNED_BY_ANOTHER_USER';
       // The server has read no operation yet, so the whole batch may go up again.
       if (!isForeign || !replaceRefusedDeviceId(device)) throw error;
-      epoch.check(await epoch.askServer());
+      await epoch.check(await epoch.askServer());
       return upload(deviceId(), operations);
     }
   }
@@ -86,9 +86,7 @@ export function createSync(
     async handshake() {
       requireSignIn();
       epoch.requireCurrentBook();
-      const answer = await epoch.askServer();
-      epoch.check(answer);
-      return answer;
+      return epoch.check(await epoch.askServer());
     },
 
     async pushRaw(operations) {
