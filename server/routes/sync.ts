@@ -29,6 +29,7 @@ import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/e
 import { issueTicket, openEvents } from '../ledger/sync/events.ts';
 import { readGoods } from '../ledger/sync/goods.ts';
 import { awaitCopy } from '../ledger/sync/keep-copies.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 import { readChanges, readManifest } from '../ledger/sync/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -263,6 +264,12 @@ export default defineRoutes(
       recordChange(call, { entity: 'device_rebuild', id, action: 'update', after: { outcome, phase } });
     },
   ),
+
+  post('/sync/receipts', { who: 'session', body: record({ last: whole({ min: 1 }) }) }, (call) => {
+    needFullBook(call);
+    wake(call.tenant.id, 'receipt', call.body.last);
+    return call.body;
+  }),
 
   post('/sync/events/ticket', { who: 'session' }, ({ session, now, people }) => ({
     ticket: issueTicket(session, now, people.secrets),

@@ -87,6 +87,7 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       SEQ[kind] = Math.max(Number(given[kind]) || 0, lastNumber(kind)) + 1;
       const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
       if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify({ ...given, [kind]: SEQ[kind] }));
+      if (kind === 'inv') shell.callIfThere('tellReceipt', SEQ.inv);
       return `${prefix}-${SEQ[kind]}`;
     },
     savedHere(kept = 'saved on this phone, waiting to upload') {

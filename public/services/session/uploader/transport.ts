@@ -58,7 +58,7 @@ export const SIGN_IN_DEADLINE_MS = 60_000;
 const MIN_COMPRESS_BYTES = 1_400;
 
 /** Posts that change neither books nor settings. */
-const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake)|auth\/choices)(\?|$)/;
+const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake|receipts)|auth\/choices)(\?|$)/;
 
 export function createTransport(platform: Platform, live: LiveSession, hooks: TransportHooks): Transport {
   const { clock, network, page, phone, timers } = platform;
