@@ -47,13 +47,15 @@ export function pullByItself(
   }
 
   let receipt = 0;
-  let telling: Promise<void> | undefined;
+  let isTelling = false;
   /** One request at a time: on a dead line, each would keep a connection from the sales. */
   async function tellReceipts(): Promise<void> {
+    isTelling = true;
     for (let told = 0; told !== receipt && stream.stands(); ) {
       told = receipt;
       await globalThis.ZarlenUploader?.post('/sync/receipts', { last: told }).catch(() => {});
     }
+    isTelling = false;
   }
 
   /** Tax rules may have been changed on another device, and a till that stays open all day must sell by the new ones. */
@@ -121,9 +123,7 @@ export function pullByItself(
     closeLine: stream.close,
     tellReceipt(number) {
       receipt = number;
-      telling ??= tellReceipts().finally(() => {
-        telling = undefined;
-      });
+      if (!isTelling) void tellReceipts();
     },
     untilNews() {
       const wasHeard = stream.stands();
