@@ -58,6 +58,8 @@ export function createChangeStream(
   /** Asked for; a page that nobody sees opens it once it is seen again. */
   let isWanted = false;
 
+  let wasLost = false;
+
   /** A correction waits for approval, or was decided. */
   const approvalsChanged = () => send(page, 'zarlen:approvals-changed');
   /** Somebody has been given another role, and with it another menu. */
@@ -125,6 +127,9 @@ export function createChangeStream(
       approvalsChanged();
       rightsChanged();
       listener.opened?.();
+      // Nobody else may have noticed a short silence.
+      if (wasLost) send(page, 'zarlen:server-reached');
+      wasLost = false;
     });
     line.addEventListener('change', () => {
       if (isCurrent(attempt)) listener.changed?.();
@@ -152,6 +157,7 @@ export function createChangeStream(
   function tryAgain(attempt: Attempt): void {
     attempt.stands = false;
     if (!isCurrent(attempt)) return;
+    wasLost = true;
     checkConnection();
     listener.lost?.();
     // A server that starts again loses all lines at once, and shouldn't get them back in the same moment.

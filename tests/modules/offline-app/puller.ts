@@ -86,6 +86,7 @@ export async function openPuller() {
     untilPause: vi.fn(async () => {}),
     refreshFromLedger: vi.fn(),
     learnServerTaxRate: vi.fn(async () => true),
+    autoUpload: vi.fn(),
   };
   const pull = (context: Parameters<typeof installPull>[0]) =>
     installPull(context, FakeLine as unknown as typeof EventSource);

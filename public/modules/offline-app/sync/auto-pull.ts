@@ -73,6 +73,8 @@ export function pullByItself(
         tellOfChange();
         learnTax();
       }
+      // What was entered while it was lost.
+      callIfThere('autoUpload');
       if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
     },
     changed() {

@@ -149,6 +149,7 @@ export function createDataEpoch(
       method: 'POST',
       body: { deviceId: deviceId(), clientVersion: CLIENT_VERSION },
       timeoutMs: SYNC_DEADLINE_MS,
+      repeats: true,
     });
     if (before === rebuilds) return reply;
     throw epochChanged('This device has begun to get its books anew.');

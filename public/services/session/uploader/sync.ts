@@ -50,7 +50,12 @@ export function createSync(
     const book = openBook(tenantId);
     const terms = { data_epoch: epoch.stored(), last_change: lastChange(tenantId), sent_at: clock.now() };
     const body = { device_id: device, ...terms, operations };
-    const answer = await request('/api/sync/push', { method: 'POST', body, timeoutMs: SYNC_DEADLINE_MS });
+    const answer = await request('/api/sync/push', {
+      method: 'POST',
+      body,
+      timeoutMs: SYNC_DEADLINE_MS,
+      repeats: true,
+    });
     noteUpload(book, answer);
     return answer;
   }
@@ -125,7 +130,11 @@ export function createSync(
       const asked = Number(globalThis.__ZARLEN_PULL_TIMEOUT_MS);
       const timeoutMs = asked > 0 ? asked : PULL_DEADLINE_MS;
       // Two books of this device read the same feed, one a little behind the other.
-      const page = await reads.share(own ? path + proof : path, () => request(path + proof, { timeoutMs }), isForBoth);
+      const page = await reads.share(
+        own ? path + proof : path,
+        () => request(path + proof, { timeoutMs, repeats: true }),
+        isForBoth,
+      );
       if (!isPullPage(page, since)) {
         throw new Error('The server returned an incomplete sync page; no records were applied.');
       }
