@@ -126,7 +126,11 @@ async function readUnread(call: Keeper): Promise<void> {
   for (const { id } of listBackups(call).filter(isUnread)) {
     const file = businesses.backupOf(tenant.id, id);
     const content = book.get('SELECT content FROM server_cloud_backups WHERE id = ?', [id])?.content;
-    if (content instanceof Uint8Array && content.length > 0) writeFileSync(file, content, { mode: 0o600, flush: true });
+    if (content instanceof Uint8Array && content.length > 0) {
+      const beside = businesses.newPassingFile();
+      writeFileSync(beside, content, { mode: 0o600, flush: true });
+      renameSync(beside, file);
+    }
     const isWhole = await isWholeBackup(call, file);
     book.run("UPDATE server_cloud_backups SET is_whole = ?, content = x'' WHERE id = ?", [isWhole ? 1 : 0, id]);
   }
