@@ -5,7 +5,7 @@ import { businessDay } from '../../packages/shared/business-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, type DailyWork, defineRoutes, get, post, Reply } from '../http/route.ts';
+import { type Call, type DailyWork, defineRoutes, get, post } from '../http/route.ts';
 import { isWholeBackup, makeBackup } from '../ledger/backup/backup-file.ts';
 
 /**
@@ -81,17 +81,12 @@ export default defineRoutes(
   post('/cloud-backups', { ownWrites: true }, (call) => keepNow(call, (kept) => kept)),
 
   /** The file, to be checked and restored like one from the device. */
-  get('/cloud-backups/:id', ({ book, tenant, businesses, params, sendPacked }) => {
-    const row = book.get('SELECT id, content, is_whole FROM server_cloud_backups WHERE id = ?', [params.id]);
-    if (!(row?.content instanceof Uint8Array)) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
-    if (row.is_whole === 0) refuse(409, 'BACKUP_INCOMPLETE', 'This backup is incomplete and can’t be restored.');
-    if (row.content.length > 0) {
-      return new Reply(gunzipSync(row.content).toString(), { headers: { 'content-type': 'application/json' } });
-    }
-    const file = businesses.backupOf(tenant.id, String(row.id));
-    // The book names the backup, but its file is gone, as after the data folder was restored without it.
-    if (!existsSync(file)) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
-    return sendPacked(file);
+  get('/cloud-backups/:id', (call) => {
+    const kept = listBackups(call).find(({ id }) => id === call.params.id);
+    if (!kept) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
+    if (isUnread(kept)) refuse(409, 'BACKUP_UNREAD', 'Not checked yet');
+    if (!kept.is_whole) refuse(409, 'BACKUP_INCOMPLETE', 'This backup is incomplete and can’t be restored.');
+    return call.sendPacked(call.businesses.backupOf(call.tenant.id, kept.id));
   }),
 
   // The same for the settings page.
@@ -131,7 +126,11 @@ async function readUnread(call: Keeper): Promise<void> {
   for (const { id } of listBackups(call).filter(isUnread)) {
     const file = businesses.backupOf(tenant.id, id);
     const content = book.get('SELECT content FROM server_cloud_backups WHERE id = ?', [id])?.content;
-    if (content instanceof Uint8Array && content.length > 0) writeFileSync(file, content, { mode: 0o600, flush: true });
+    if (content instanceof Uint8Array && content.length > 0) {
+      const beside = businesses.newPassingFile();
+      writeFileSync(beside, content, { mode: 0o600, flush: true });
+      renameSync(beside, file);
+    }
     const isWhole = await isWholeBackup(call, file);
     book.run("UPDATE server_cloud_backups SET is_whole = ?, content = x'' WHERE id = ?", [isWhole ? 1 : 0, id]);
   }

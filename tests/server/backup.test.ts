@@ -151,7 +151,7 @@ test('kept backups that lack rows are told and not offered, and a whole one take
   // As releases until January 2027 left them.
   const lines = ({ data }: Answer) => data.journal_lines.rows;
   const lackOne = ({ data }: Answer) => data.accounts.rows.pop();
-  const repeatOne = (content: Answer) => lines(content).push(lines(content)[0]);
+  const repeatOne = (content: Answer) => lines(content).splice(2, 0, lines(content)[0]);
   const files = [await server.bookOf(owner), await server.bookOf(other)];
   await server.restart(async () => {
     for (const file of files) {
@@ -243,7 +243,10 @@ test('a backup that can not be right is named and changes nothing', async ({ ser
     [/not a backup/, { tenant_id: backup.tenant_id }],
     [/not a backup/, { ...backup, data: { sales: {} } }],
     [/changed or damaged/, { ...backup, created_at: '2020-01-01T00:00:00.000Z' }],
-    [/release that saved it left them out/, miswritten(backup, ({ data }) => data.journal_lines.rows.pop())],
+    [
+      /release that saved it left them out/,
+      miswritten(backup, ({ data }) => data.journal_lines.rows.splice(1, 1, data.journal_lines.rows[0])),
+    ],
     [/another business/, await other.get('/backup')],
     [/another business/, forged(backup, ({ data }) => setCell(data.parties, 'tenant_id', randomUUID()))],
     [/newer release/, forged(backup, (content) => content.steps.push('2030-01-01 later'))],

@@ -197,6 +197,6 @@ function drawHistory(host: HTMLElement, history: readonly KeptBackup[] | undefin
   if (history?.length) historyTable.draw(host, { rows: history });
   else host.innerHTML = ui.empty({ icon: 'archive', title: 'No backups yet.' });
   if (history?.some(({ is_whole }) => is_whole === false)) {
-    host.insertAdjacentHTML('afterbegin', html`<p class="note warn">${inMarkup(OWN_FILES)}</p>`);
+    host.insertAdjacentHTML('afterbegin', html`<p class="note">${inMarkup(OWN_FILES)}</p>`);
   }
 }

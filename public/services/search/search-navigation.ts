@@ -1,4 +1,5 @@
 import { personsPlace } from '../../core/persons-place.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { pageOf } from '../../shared/pages.ts';
@@ -102,7 +103,8 @@ export function createSearchNavigation(
     // A phone would open its keyboard for nothing.
     if (!search.query) return;
     const at = personsPlace();
-    timers.after(0, () => {
+    // The page takes the focus with its first frame, which would close the results.
+    onceShown(timers, () => {
       if (searches.find(key) !== search || !field.isConnected) return;
       at.leadTo(field);
       field.dispatchEvent(new Event('input', { bubbles: true }));

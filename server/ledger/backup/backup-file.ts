@@ -34,8 +34,6 @@ const NOT_WHOLE = 'This file is not a backup of Zarlen, or it is not complete.';
 const NOT_ALL =
   'Some records are missing from this backup: the release that saved it left them out. It can’t be restored. Save a new one.';
 const ROWS_AT_ONCE = 500;
-/** In how many rows before it the first of a repeated one is looked for, at least. */
-const NEAR = 20_000;
 const CHUNK = 256 * 1024;
 
 /**
@@ -68,7 +66,7 @@ export async function makeBackup(call: Keeper & Pick<Call, 'now'>, parcel?: stri
   }
 }
 
-type Keeper = Pick<Call, 'tenant' | 'book' | 'businesses'>;
+type Keeper = Pick<Call, 'tenant' | 'businesses'>;
 
 /** Joins short pieces: each one that is packed takes a turn of its own, however short it is. */
 function* inChunks(pieces: Iterable<string>): Generator<string> {
@@ -195,14 +193,14 @@ export interface Measured {
 }
 
 /** Reads a backup to its end and keeps nothing but its head. */
-export const measureBackup = (json: JsonFile, book: SqliteLike): Measured => finish(measure(json, book));
+export const measureBackup = (json: JsonFile): Measured => finish(measure(json));
 
-function* measure(json: JsonFile, book: SqliteLike): Generator<void, Measured> {
+function* measure(json: JsonFile): Generator<void, Measured> {
   const hash = createHash('sha256');
   let [rows, tables] = [0, 0];
   const count: TakeTable = function* (table, _columns, all) {
     const before = rows;
-    for (const _ of withoutRepeats(book, table, all)) {
+    for (const _ of withoutRepeats(table, all)) {
       rows += 1;
       if (rows % ROWS_AT_ONCE === 0) yield;
     }
@@ -214,7 +212,7 @@ function* measure(json: JsonFile, book: SqliteLike): Generator<void, Measured> {
 
 /** Whether a packed backup has all of its rows. It is read in short steps, between which the shops get their answers. */
 export async function isWholeBackup(
-  { tenant, book, businesses }: Keeper,
+  { tenant, businesses }: Keeper,
   packed: string,
   tell = (_done: number) => {},
 ): Promise<boolean> {
@@ -224,7 +222,7 @@ export async function isWholeBackup(
     await pipeline(createReadStream(packed), createGunzip(), createWriteStream(unpacked, { mode: 0o600 }));
     const json = new JsonFile(unpacked, tell);
     try {
-      const steps = measure(json, book);
+      const steps = measure(json);
       let step = steps.next();
       for (; !step.done; step = steps.next()) await setImmediate();
       checkWhole(step.value);
@@ -252,19 +250,23 @@ function finish<T>(steps: Generator<void, T>): T {
   }
 }
 
+/** Whose rows are the lines of documents. The document's id comes first, and all lines of one stand together. */
+const LINES: ReadonlySet<string> = new Set(['journal_lines', 'sale_items']);
+
 /**
- * Releases until January 2027 wrote some lines of long documents twice, and left others out. The second of two lies near the first;
- * without it, a backup that lacks none is whole.
+ * Releases until January 2027 wrote some lines of long documents twice, and left others out. Without the second of two, a backup that
+ * lacks none is whole.
  */
-function* withoutRepeats(book: SqliteLike, table: string, rows: Iterable<Row>): Generator<Row> {
-  const isNumbered = book.get("SELECT 1 FROM pragma_table_info(?) WHERE pk > 1 AND type = 'INTEGER'", [table]);
-  if (!isNumbered) return yield* rows;
-  let [before, near] = [new Set<string>(), new Set<string>()];
+function* withoutRepeats(table: string, rows: Iterable<Row>): Generator<Row> {
+  if (!LINES.has(table)) return yield* rows;
+  const lines = new Set<string>();
+  let document: SqlValue | undefined;
   for (const row of rows) {
-    const text = JSON.stringify(row);
-    if (before.has(text) || near.has(text)) continue;
-    if (near.size === NEAR) [before, near] = [near, new Set()];
-    near.add(text);
+    if (row[0] !== document) lines.clear();
+    document = row[0];
+    const line = JSON.stringify(row);
+    if (lines.has(line)) continue;
+    lines.add(line);
     yield row;
   }
 }
@@ -378,7 +380,7 @@ export function fillBook(book: SqliteLike, json: JsonFile): void {
       throw new BackupProblem(['This backup holds records that this release doesn\'t know ("{table}").', { table }]);
     }
     const insert = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
-    for (const row of withoutRepeats(book, table, rows)) insertRow(book, table, insert, row);
+    for (const row of withoutRepeats(table, rows)) insertRow(book, table, insert, row);
     return [];
   };
   book.transaction(() => finish(readBackup(json, fill, () => {})));

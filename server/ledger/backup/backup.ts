@@ -74,11 +74,7 @@ export function takeBackup(order: BackupOrder, steps: readonly Migration[], link
 
 /** Tries whether the books in it could take the place of those of now. Changes nothing. */
 function checkBackup(call: BackupCall, { tell }: BackupLink): BackupCheck {
-  const backup = readJson(
-    call,
-    (json) => measureBackup(json, call.book),
-    (done) => tell(done / 8),
-  );
+  const backup = readJson(call, measureBackup, (done) => tell(done / 8));
   readBody(ofBusiness, backup.head);
   const head = checkHead(call, backup);
   const draft = openBackup(call, head, (done) => tell((1 + 6 * done) / 8));
@@ -110,11 +106,7 @@ const restoreOrder = record(ORDER);
  * device of the business has to rebuild its own books then.
  */
 function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): object {
-  const { sent, backup } = readJson(
-    call,
-    (json) => readOrder(json, call),
-    (done) => tell(done / 8),
-  );
+  const { sent, backup } = readJson(call, readOrder, (done) => tell(done / 8));
   const { confirm, reopen_closed_periods = false, reason = '' } = readBody(restoreOrder, sent);
   if (!confirm || !backup) refuse(422, 'CONFIRMATION_REQUIRED', 'Confirm that the books of now are to be replaced.');
   const reopening = { allowed: reopen_closed_periods, reason };
@@ -156,10 +148,10 @@ function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): object
 }
 
 /** The confirmed order, in which the backup is one member. */
-function readOrder(json: JsonFile, { book }: BackupCall): { sent: object; backup: Measured | undefined } {
+function readOrder(json: JsonFile): { sent: object; backup: Measured | undefined } {
   let backup: Measured | undefined;
   const sent = readAround(json, () => {
-    backup = measureBackup(json, book);
+    backup = measureBackup(json);
   });
   return { sent: { ...sent, ...(backup && { backup: backup.head }) }, backup };
 }
