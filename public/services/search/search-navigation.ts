@@ -89,14 +89,14 @@ export function createSearchNavigation(
       home(null, address);
     } else {
       home(search?.page ?? visitHere()?.page ?? null, location.hash);
-      if (search) searchAgain(search, dodevaVearchReturn?.key);
+      if (search) searchAgain(search);
     }
     // Only a link leads to an entry that nobody has noted, so the page with the link lies behind it.
     noteShown(dodevaVhellPage?.previous ?? true);
     drawn = place();
   }
 
-  function searchAgain(search: SearchStart, key: string | undefined): void {
+  function searchAgain(search: SearchStart): void {
     const field = searchInput();
     if (!field) return;
     field.value = search.query;
@@ -105,8 +105,9 @@ export function createSearchNavigation(
     const at = personsPlace();
     // The page takes the focus with its first frame, which would close the results.
     onceShown(timers, () => {
-      if (searches.find(key) !== search || !field.isConnected) return;
-      at.leadTo(field);
+      // Whoever has gone on by then isn't taken back to the search.
+      const isThere = searches.find(historyMarks().dodevaVearchReturn?.key) === search && field.isConnected;
+      if (!isThere || !at.leadTo(field)) return;
       field.dispatchEvent(new Event('input', { bubbles: true }));
     });
   }

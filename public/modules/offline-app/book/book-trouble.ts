@@ -54,7 +54,8 @@ export function tellBookTrouble(shell: Shell): void {
     if (!note.isConnected) $('#main')?.prepend(note);
   });
   const tryAgain = () => {
-    if (note.isConnected && page.document.visibilityState === 'visible') {
+    // Somebody may just be asked whether to give this copy up.
+    if (note.isConnected && !retry.disabled && page.document.visibilityState === 'visible') {
       void openBoth(async () => globalThis.__zarlenBootCanonicalDatabase?.());
     }
   };

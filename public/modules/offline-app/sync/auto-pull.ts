@@ -59,6 +59,8 @@ export function pullByItself(
       if (!isNew) {
         tellOfChange();
         learnTax();
+        // What was switched on or off meanwhile was told to nobody here.
+        void callIfThere('refreshMerchantModules');
       }
       if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
     },
