@@ -7,7 +7,7 @@ export const migrations = [auditMigration, auditNames, auditPrices];
 
 export default defineRoutes(
   get('/audit-logs', { query: TRAIL.query }, (call) => {
-    const { limit = 50, offset = 0 } = call.query;
+    const { page = 1, pageSize = 50, limit = pageSize, offset = (page - 1) * limit } = call.query;
     const { rows: logs, total } = TRAIL.page(call, { ...call.query, limit, offset });
     return { logs, pagination: { total, limit, offset } };
   }),

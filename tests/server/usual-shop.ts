@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import Database from 'libsql';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
 import { digest } from '../../tools/build/files.ts';
 import { type Client, startTestServer, type TestServer, type TestTerms } from './harness.ts';
@@ -50,7 +50,12 @@ export async function usualShop(): Promise<StoredShop> {
       if (/^(?!.*backup).*\.ts$/.test(path)) files.push([name, await readFile(path)]);
     }
   }
-  return storedShop(`node_modules/.cache/zarlen/usual-shop/${digest(files)}`, liveTwoMonths, async (made) => {
+  const live = async (owner: Client) => {
+    // The engine stamps what it writes by the machine's own clock.
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-10T07:00:00Z') });
+    await liveTwoMonths(owner).finally(vi.useRealTimers);
+  };
+  return storedShop(`node_modules/.cache/zarlen/usual-shop/${digest(files)}`, live, async (made) => {
     for (const name of await readdir(dirname(made))) {
       const other = join(dirname(made), name);
       // Somebody may still be copying a younger one.

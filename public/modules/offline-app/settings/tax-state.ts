@@ -179,6 +179,12 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     learnTaxAfresh();
   });
   listen(page, 'zarlen:tax-rule-reviewed', learnTaxAfresh);
+  // The device book keeps the settings, too, for the time without a connection. What is being read now may be older.
+  listen(page, 'zarlen:settings-save', ({ phase }) => {
+    if (phase !== 'saved') return;
+    globalThis.ZarlenUploader?.forgetKeptReads();
+    learnTaxAfresh();
+  });
   listen(page, 'zarlen:offline-sales-ready', () => void learnServerTaxRate());
   // Meanwhile somebody may have changed them on another device.
   listen(page, 'visibilitychange', () => {

@@ -72,6 +72,8 @@ export function pullByItself(
       if (!isNew) {
         tellOfChange();
         learnTax();
+        // What was switched on or off meanwhile was told to nobody here.
+        void callIfThere('refreshMerchantModules');
       }
       // What was entered while it was lost.
       callIfThere('autoUpload');
