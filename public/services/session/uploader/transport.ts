@@ -24,7 +24,7 @@ export interface RequestOptions {
   timeoutMs?: number;
   /** When the answer must begin, where that may be long before its end. */
   beginsWithinMs?: number;
-  /** It can be sent once more, so it needn't wait for an answer that was lost with the line. */
+  /** It can be sent once more, so it needn't wait for an answer that was lost with the line. Reads always can. */
   repeats?: boolean;
   signal?: AbortSignal;
   /** Gives what the server answers as a file. */
@@ -60,7 +60,12 @@ export const SIGN_IN_DEADLINE_MS = 60_000;
 const MIN_COMPRESS_BYTES = 1_400;
 
 /** What has had no answer for so long when the server is back was lost. */
-const SILENT_MS = 5_000;
+const LOST_MS = 5_000;
+/**
+ * On a line that tells nothing, not even that it is gone, it is given up after such a time. A browser has six connections to a server:
+ * with a lost request on each of them, it would never hear that the line is back.
+ */
+const GIVEN_UP_MS = 30_000;
 
 /** Posts that change neither books nor settings. */
 const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake|receipts)|auth\/choices)(\?|$)/;
@@ -119,7 +124,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       }
     }
 
-    const end = earlyEnd(platform, options);
+    const end = earlyEnd(platform, { repeats: method === 'GET' || CHANGES_NOTHING.test(path), ...options });
     let answer: Response | undefined;
     try {
       // Across origins the phone's bearer signs in; cookies go to the page's own server alone.
@@ -201,11 +206,16 @@ function earlyEnd(
   const stopTimer = timeoutMs === undefined ? undefined : after(timeoutMs, end);
   const stopWaiting = beginsWithinMs === undefined ? undefined : after(beginsWithinMs, end);
   const started = clock.elapsed();
-  const stopListening =
-    repeats && listen(page, 'zarlen:server-reached', () => clock.elapsed() - started >= SILENT_MS && end());
+  const endAfter = (ms: number) => () => clock.elapsed() - started >= ms && end();
+  const stopListening = repeats
+    ? [
+        listen(page, 'zarlen:server-reached', endAfter(LOST_MS)),
+        listen(page, 'zarlen:server-silent', endAfter(GIVEN_UP_MS)),
+      ]
+    : [];
   const answerBegins = () => {
     stopWaiting?.();
-    if (stopListening) stopListening();
+    for (const stop of stopListening) stop();
   };
   if (signal?.aborted) end();
   signal?.addEventListener('abort', end);
@@ -217,7 +227,8 @@ function earlyEnd(
     reason(cause: unknown): unknown {
       if (cause instanceof ApiError || !ending.signal.aborted) return cause;
       if (signal?.aborted) return new ApiError('Request cancelled.', { code: 'REQUEST_CANCELLED', cause });
-      const message = `The server did not answer completely within ${Math.round(Number(timeoutMs) / 1000)} seconds. Check the connection and retry the download.`;
+      const seconds = Math.round((clock.elapsed() - started) / 1000);
+      const message = `The server did not answer completely within ${seconds} seconds. Check the connection and retry the download.`;
       return new ApiError(message, { code: 'REQUEST_TIMEOUT', cause });
     },
     forget() {
