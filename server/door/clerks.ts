@@ -3,14 +3,15 @@ import { readFileSync } from 'node:fs';
 import { availableParallelism, totalmem } from 'node:os';
 import { type Errand, isStranger, openLines } from './lines.ts';
 
-/** An errand that a clerk does: `begin` gets the port at which the clerk is asked, and `fail` is told when it has ended over it. */
+/** An errand that a clerk does: `begin` gets the port at which the clerk is asked. */
 export interface Order extends Errand {
   begin(port: number): void;
   /** Whether so much was sent with it that it takes long, also the first time. */
   readonly isLarge?: boolean;
   /** Whether nobody waits for it any more. */
   isGone(): boolean;
-  fail(): void;
+  /** No answer will come. `isTooMuch`: it would have taken too much time or memory. */
+  fail(isTooMuch: boolean): void;
 }
 
 export interface Clerks {
@@ -46,6 +47,8 @@ interface Clerk {
   counted: number;
   /** Why it is being ended. */
   reason: string;
+  /** Whether that is the fault of what it had in hand. */
+  hadTooMuch: boolean;
 }
 
 const GB = 1024 ** 3;
@@ -117,6 +120,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       mostMs: LONGEST_MS,
       counted: 0,
       reason: '',
+      hadTooMuch: false,
     };
     clerks.add(clerk);
     child.on('message', (message) => {
@@ -138,7 +142,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         if (seenAtEnds.has(order.person)) lines.count(order, ENDED_MS);
         if (seenAtEnds.size > MOST_KNOWN) seenAtEnds.clear();
         seenAtEnds.add(order.person);
-        order.fail();
+        order.fail(clerk.hadTooMuch);
       }
       letNext();
     };
@@ -195,7 +199,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       if (!order) break;
       if (order.isGone()) {
         lines.end(order);
-        order.fail();
+        order.fail(false);
       } else give(order);
     }
   }
@@ -215,7 +219,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       // Something about it can't be sent on. The clerk has heard nothing of it.
       console.error(error);
       release(clerk, order);
-      order.fail();
+      order.fail(false);
     }
   }
 
@@ -234,9 +238,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     clerk.counted = now();
   }
 
-  function end(clerk: Clerk, reason: string): void {
+  function end(clerk: Clerk, reason: string, hadTooMuch = false): void {
     if (clerk.reason) return;
     clerk.reason = reason;
+    clerk.hadTooMuch = hadTooMuch;
     clerk.child.kill('SIGKILL');
   }
 
@@ -247,8 +252,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       if (order) {
         count(clerk, order);
         if (took > LONG_MS) lines.letPass(order);
-        if (took > clerk.mostMs) end(clerk, 'it took too long');
-        if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, 'it took too much memory');
+        if (took > clerk.mostMs) end(clerk, 'it took too long', true);
+        if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, 'it took too much memory', true);
       } else if (port > 0 && took > UNUSED_MS && clerks.size > READY) {
         // It closes its books by itself.
         clerk.port = 0;
@@ -262,7 +267,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
     if (stuck.length === MOST && lines.hasNext((order) => isStranger(order) || fits(order))) {
-      end(stuck.reduce(laterOf), 'others waited');
+      end(stuck.reduce(laterOf), 'others waited', true);
     }
   }, LOOK_MS);
 

@@ -8,7 +8,7 @@ import {
   type RequestListener,
 } from 'node:http';
 import type { Socket } from 'node:net';
-import { finished, Readable } from 'node:stream';
+import { finished, pipeline, Readable } from 'node:stream';
 import fastify, { type FastifyRequest } from 'fastify';
 import { addressOf, networkOf } from '../http/address.ts';
 import { ASKED_FIRST } from '../http/bodies.ts';
@@ -28,6 +28,7 @@ import { createPeople, type People } from '../store/people.ts';
 import { clearAfter, workplaceOf } from '../store/workplace.ts';
 import { type Order, openClerks } from './clerks.ts';
 import { type Held, openHold } from './hold.ts';
+import { isStranger } from './lines.ts';
 
 export interface DoorOptions {
   readonly dataDir: string;
@@ -146,6 +147,8 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
           const question = ask({ port, agent, method, path: url, headers }, async (told) => {
             try {
               const held = await hold.take(told, caller.person, Number.POSITIVE_INFINITY, giveUp);
+              // Refused before all of it was sent, the rest would lie in its open file.
+              if (!question.writableFinished) question.destroy();
               clerks.done(order);
               resolve({ status: told.statusCode ?? 500, headers: withoutLine(told.headers), held });
             } catch (error) {
@@ -159,10 +162,14 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
           question.on('information', () => clerks.keepBrief(order));
           question.on('error', () => clerks.end(order));
           const content = typeof body === 'object' ? body.content() : undefined;
-          if (content instanceof Readable) content.pipe(question);
+          if (content instanceof Readable) pipeline(content, question, () => {});
           else question.end(content);
         },
-        fail: () => reject(raw.socket.destroyed ? GONE : tooMuch(503)),
+        fail(isTooMuch) {
+          if (raw.socket.destroyed) reject(GONE);
+          else if (isTooMuch) reject(tooMuch(503));
+          else reject(isWrite && !isStranger(order) ? PERHAPS_SAVED : BROKEN_OFF);
+        },
       };
       if (!clerks.send(order)) reject(tooMuch(429));
     });
@@ -183,6 +190,12 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
 
 const tooMuch = (status: number) =>
   new Refusal(status, 'TOO_MUCH_AT_ONCE', 'This takes more than the server can give. Try it with less at once.');
+const BROKEN_OFF = new Refusal(503, 'BROKEN_OFF', 'The server could not complete the request.');
+const PERHAPS_SAVED = new Refusal(
+  503,
+  BROKEN_OFF.code,
+  'It isn’t known whether this was saved. Save the very same again: nothing is saved twice.',
+);
 /** Nobody hears this. */
 const GONE = new Refusal(408, 'ASKER_GONE', '');
 
