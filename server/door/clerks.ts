@@ -5,9 +5,13 @@ import { type Errand, isStranger, openLines } from './lines.ts';
 
 /** An errand that a clerk does: `begin` gets the port at which the clerk is asked. */
 export interface Order extends Errand {
+  /** By which the same errand is known again: what took long once will take long the next time, too. */
+  readonly what: string;
+  /** When it came. */
+  readonly since: number;
+  /** What tells before the first time how long it takes: whole books were sent, or much, or it may read a large book. */
+  readonly size?: 'whole books' | 'much' | 'large book' | undefined;
   begin(port: number): void;
-  /** Whether so much was sent with it that it takes long, also the first time. */
-  readonly isLarge?: boolean;
   /** Whether nobody waits for it any more. */
   isGone(): boolean;
   /** No answer will come. `isTooMuch`: it would have taken too much time or memory. */
@@ -43,8 +47,6 @@ interface Clerk {
   since: number;
   /** After so long its errand is given up. */
   mostMs: number;
-  /** Up to when its time is counted. */
-  counted: number;
   /** Why it is being ended. */
   reason: string;
   /** Whether that is the fault of what it had in hand. */
@@ -54,22 +56,17 @@ interface Clerk {
 const GB = 1024 ** 3;
 /** The machine's, or less where the system gives this server no more. */
 const MEMORY = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY);
-/** How many clerks there may be for what is short, and how many more for what takes long. */
+/** How many clerks there may be for what is short, and in all. */
 const SHORT = Math.max(2, Math.min(4, Math.floor(availableParallelism() / 2), Math.round(MEMORY / GB) - 1));
-const LONG = Math.floor(SHORT / 2);
-const MOST = SHORT + LONG;
+const MOST = SHORT + Math.floor(SHORT / 2);
+/** So many of them may do what takes long, and so many what only may. There is always one for what is short. */
+const PLACES = { long: Math.floor(MOST / 2), perhapsLong: MOST - 1 };
 /** So many are there before somebody waits. */
 const READY = 2;
 /** What takes longer than this is long. */
 const LONG_MS = 500;
 /** What took longer than this is expected to take as long the next time. A sale on a slow machine isn't. */
 const KNOWN_MS = 2000;
-/** Whoever has used more time lately leaves a clerk to the others. */
-const MUCH_MS = 5000;
-/** What somebody is taken to have used who ends a clerk again. The first time it may have been another's fault. */
-const ENDED_MS = 10_000;
-/** How long a business waits for the clerk who knows its book, before another one takes it. */
-const MOVED_MS = 25;
 /** If somebody has waited for so long, one more clerk is hired. */
 const LATE_MS = 250;
 /** To restore the books of years takes some minutes on a busy machine. */
@@ -93,11 +90,9 @@ const CLOSING_MS = 10_000;
 export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   const clerks = new Set<Clerk>();
   const now = () => performance.now();
-  const lines = openLines<Order>(now);
-  /** What took long the last time. */
-  const long = new Set<string>();
-  /** Whose errands were in hand when clerks ended. */
-  const seenAtEnds = new Set<string>();
+  /** How long each errand takes. */
+  const known = new Map<string, number>();
+  const lines = openLines<Order>((order) => placesFor(order) < MOST);
   /** Who last had the book of a business in hand, and so knows it. */
   const home = new Map<string, Clerk>();
   let hired = 0;
@@ -118,7 +113,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       order: undefined,
       since: now(),
       mostMs: LONGEST_MS,
-      counted: 0,
       reason: '',
       hadTooMuch: false,
     };
@@ -138,10 +132,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       if (port === 0) restsUntil = now() + REST_MS;
       if (order) {
         console.error(`A clerk ended over ${order.what}${reason && `: ${reason}`}.`);
-        release(clerk, order);
-        if (seenAtEnds.has(order.person)) lines.count(order, ENDED_MS);
-        if (seenAtEnds.size > MOST_KNOWN) seenAtEnds.clear();
-        seenAtEnds.add(order.person);
+        release(clerk, order, KNOWN_MS);
         order.fail(clerk.hadTooMuch);
       }
       letNext();
@@ -154,29 +145,27 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
   }
 
-  const isKnownAsLong = ({ isLarge, what }: Order) => isLarge || long.has(what);
-  const isLong = ({ order, since }: Clerk) => !!order && (isKnownAsLong(order) || now() - since > LONG_MS);
-
+  /** How many clerks at most may be busy with what takes long, if this is to begin. However many sign in, they take no place of these. */
+  function placesFor(order: Order): number {
+    const { what, size, business, isWrite } = order;
+    const ms = known.get(what) ?? (size ? KNOWN_MS : 0);
+    if (isStranger(order)) return MOST;
+    if (size === 'whole books' || ms > KNOWN_MS) return PLACES.long;
+    // A book has one writer, and whoever comes beside it waits with their clerk.
+    const waits =
+      isWrite && all((one) => one.order !== order && one.order?.business === business && one.order.isWrite).length > 0;
+    return waits || size === 'much' || ms > LONG_MS ? PLACES.perhapsLong : MOST;
+  }
+  const isLong = ({ order, since }: Clerk) =>
+    !!order && !isStranger(order) && (placesFor(order) < MOST || now() - since > LONG_MS);
+  const hasPlace = (order: Order) => placesFor(order) === MOST || all(isLong).length < placesFor(order);
+  const fits = (order: Order) =>
+    hasPlace(order) && (placesFor(order) === MOST || all((one) => one.port > 0 && !isLong(one)).length > 1);
   const isAtHome = ({ business }: Order) => {
     const own = home.get(business);
     return own !== undefined && isFree(own);
   };
-  /** Whether it may begin with one of those who are free, of whom there are so many. */
-  const fitsWith = (order: Order, free: number) => {
-    const { business, person, since } = order;
-    const own = home.get(business);
-    if (own && !isFree(own) && !isLong(own) && now() - since < MOVED_MS) return false;
-    const isKnown = isKnownAsLong(order);
-    // A crowd that signs in takes no place of these.
-    if (isKnown && all((one) => isLong(one) && !isStranger(one.order as Order)).length >= LONG) return false;
-    // The last who is free is left for what is short, and to those who are signed in and have asked for little.
-    const isMuch = isKnown || isStranger(order) || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
-    if (!isMuch || free > 1) return true;
-    // While there is only one, after the others have ended, nobody waits for a second.
-    return !isKnown && all(({ port }) => port > 0).length === 1;
-  };
-  const fits = (order: Order) => fitsWith(order, all(isFree).length);
-  const needsOneMore = (order: Order) => now() - order.since > LATE_MS && fitsWith(order, all(isFree).length + 1);
+  const needsOneMore = (order: Order) => now() - order.since > LATE_MS && hasPlace(order);
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
@@ -194,11 +183,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   function letNext(): void {
     while (all(isFree).length > 0) {
-      // A clerk who has none of their own takes over from the others.
-      const order = lines.next((one) => isAtHome(one) && fits(one)) ?? lines.next(fits);
+      const order = lines.next(fits, isAtHome);
       if (!order) break;
       if (order.isGone()) {
-        lines.end(order);
+        lines.end(order, 0);
         order.fail(false);
       } else give(order);
     }
@@ -208,11 +196,11 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     const own = home.get(order.business);
     const clerk = own && isFree(own) ? own : (all(isFree).reduce(freerOf) as Clerk);
     if (home.size > MOST_KNOWN) home.clear();
-    home.set(order.business, clerk);
+    // Strangers open no book. One who was at home somewhere would go before all others, again and again.
+    if (!isStranger(order)) home.set(order.business, clerk);
     clerk.order = order;
     clerk.since = now();
     clerk.mostMs = LONGEST_MS;
-    clerk.counted = clerk.since;
     try {
       order.begin(clerk.port);
     } catch (error) {
@@ -223,19 +211,16 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     }
   }
 
-  function release(clerk: Clerk, order: Order): void {
+  function release(clerk: Clerk, order: Order, atLeast = 0): void {
     clerk.order = undefined;
-    count(clerk, order);
-    if (long.size > MOST_KNOWN) long.clear();
-    if (now() - clerk.since > KNOWN_MS) long.add(order.what);
-    else long.delete(order.what);
+    const took = Math.max(now() - clerk.since, atLeast);
+    // The same may ask for less this time, and for as much again the next.
+    const before = known.get(order.what) ?? 0;
+    known.delete(order.what);
+    known.set(order.what, Math.max(took, before / 2));
+    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value as string);
     clerk.since = now();
-    lines.end(order);
-  }
-
-  function count(clerk: Clerk, order: Order): void {
-    lines.count(order, now() - clerk.counted);
-    clerk.counted = now();
+    lines.end(order, took);
   }
 
   function end(clerk: Clerk, reason: string, hadTooMuch = false): void {
@@ -250,7 +235,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       const { order, since, port, child } = clerk;
       const took = now() - since;
       if (order) {
-        count(clerk, order);
         if (took > LONG_MS) lines.letPass(order);
         if (took > clerk.mostMs) end(clerk, 'it took too long', true);
         if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, 'it took too much memory', true);
@@ -266,7 +250,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
-    if (stuck.length === MOST && lines.hasNext((order) => isStranger(order) || fits(order))) {
+    if (stuck.length === MOST && lines.hasNext(hasPlace)) {
       end(stuck.reduce(laterOf), 'others waited', true);
     }
   }, LOOK_MS);

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { statSync } from 'node:fs';
 import {
   Agent,
   request as ask,
@@ -8,7 +9,10 @@ import {
   type RequestListener,
 } from 'node:http';
 import type { Socket } from 'node:net';
+import { join } from 'node:path';
 import { finished, pipeline, Readable } from 'node:stream';
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
 import fastify, { type FastifyRequest } from 'fastify';
 import { addressOf, networkOf } from '../http/address.ts';
 import { ASKED_FIRST } from '../http/bodies.ts';
@@ -52,6 +56,9 @@ const IDLE_MS = 72_000;
 const MOST_ON_LINE = 100;
 /** A clerk says how long a body may be that is longer than this, before it is taken in. */
 const SHORT_BODY = 64 * 1024;
+/** To post so much, or to go through such a book, takes about a quarter of a second. */
+const MUCH = 256 * 1024;
+const LARGE_BOOK = 16 * 1024 ** 2;
 
 /**
  * The process that people reach. It takes requests in, has clerks do them one at a time, and gives out the answers; it opens no
@@ -106,11 +113,11 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
         answer.raw.setTimeout(SILENT_MS);
         return answer.code(status).headers(headers).send(held.content());
       };
-      if (!request.body) return give(await pass(request, caller));
+      if (!request.body) return give(await pass(request, caller, sizeFor(caller)));
 
       let most = SHORT_BODY;
       if (lengthIn(request.headers) > SHORT_BODY) {
-        const told = await pass(request, caller, 'first');
+        const told = await pass(request, caller, undefined, 'first');
         if (!told.headers[ASKED_FIRST]) return give(told);
         most = Number(told.headers[ASKED_FIRST]);
         told.held.drop();
@@ -121,8 +128,12 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
       const body = await taken.catch((error) => Promise.reject(socket.destroyed ? GONE : error));
       request.raw.setTimeout(0);
       try {
-        let told = await pass(request, caller, body);
-        while (goesOn(told.headers)) told = await pass(request, caller, body);
+        const size = (await sizeOf(body, request.headers)) ?? sizeFor(caller);
+        let told = await pass(request, caller, size, body);
+        while (goesOn(told.headers)) {
+          told.held.drop();
+          told = await pass(request, caller, size, body);
+        }
         return give(told);
       } finally {
         body.drop();
@@ -130,17 +141,27 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
     });
   });
 
+  const sizeFor = ({ business }: Caller): Order['size'] => {
+    const book = statSync(join(folder.businesses, `${business}.sqlite`), { throwIfNoEntry: false });
+    return book && book.size > LARGE_BOOK ? 'large book' : undefined;
+  };
+
   /** Has a clerk answer once it is this request's turn. */
-  function pass({ raw }: FastifyRequest, caller: Caller, body?: Held | 'first'): Promise<Told> {
+  function pass(
+    { raw, params }: FastifyRequest,
+    caller: Caller,
+    size: Order['size'],
+    body?: Held | 'first',
+  ): Promise<Told> {
     const { method = '', url = '' } = raw;
     const giveUp = () => raw.socket.destroy();
-    const what = `${method} ${url.replace(/\?.*/, '').replace(/[\da-f-]{36}|\d+/g, '*')} of ${caller.business}`;
+    // As the router reads the address: written otherwise, it is still the same.
+    const { '*': path } = params as { '*': string };
+    const what = `${body === 'first' ? body : method} ${path.replace(/[\da-f-]{36}|\d+/g, '*')} of ${caller.business}`;
     const isWrite = body !== 'first' && !['GET', 'HEAD', 'OPTIONS'].includes(method);
     return new Promise((resolve, reject) => {
       const order: Order = {
-        ...{ ...caller, isWrite, what, since: performance.now() },
-        // Of what may be longer than a list, there are only whole books.
-        isLarge: typeof body === 'object' && body.length > LISTS,
+        ...{ ...caller, isWrite, what, size, since: performance.now() },
         isGone: () => raw.socket.destroyed,
         begin(port) {
           const headers = headersFor(raw, body);
@@ -222,6 +243,18 @@ interface Told {
 }
 
 type Caller = Pick<Order, 'business' | 'person'>;
+
+/** What tells of a body that it may take long. Packed, a hundred entries of a thousand lines are as short as a picture. */
+async function sizeOf(body: Held, headers: IncomingHttpHeaders): Promise<Order['size']> {
+  // Of what may be longer than a list, there are only whole books.
+  if (body.length > LISTS) return 'whole books';
+  if (body.length > MUCH) return 'much';
+  if (headers['content-encoding'] !== 'gzip') return undefined;
+  return promisify(gunzip)(body.content() as Buffer, { maxOutputLength: MUCH }).then(
+    () => undefined,
+    () => 'much',
+  );
+}
 
 /** Whoever has no session is known by their network. */
 function whoAsks({ headers, raw }: FastifyRequest, { sessions }: People): Caller {
