@@ -56,11 +56,10 @@ interface Clerk {
 const GB = 1024 ** 3;
 /** The machine's, or less where the system gives this server no more. */
 const MEMORY = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY);
-/** How many clerks there may be for what is short, and in all. */
-const SHORT = Math.max(2, Math.min(4, Math.floor(availableParallelism() / 2), Math.round(MEMORY / GB) - 1));
-const MOST = SHORT + Math.floor(SHORT / 2);
-/** So many of them may do what takes long, and so many what only may. There is always one for what is short. */
-const PLACES = { long: Math.floor(MOST / 2), perhapsLong: MOST - 1 };
+/** How many clerks there may be: from three to six. */
+const MOST = Math.floor(1.5 * Math.max(2, Math.min(4, availableParallelism() / 2, Math.round(MEMORY / GB) - 1)));
+/** So many must do nothing long before something long begins, or what only may be. So one is always left for what is short, or half. */
+const NEEDED = { long: Math.ceil(MOST / 2) + 1, perhapsLong: 2 };
 /** So many are there before somebody waits. */
 const READY = 2;
 /** What takes longer than this is long. */
@@ -90,9 +89,9 @@ const CLOSING_MS = 10_000;
 export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   const clerks = new Set<Clerk>();
   const now = () => performance.now();
-  /** How long each errand takes. */
+  /** How long each errand takes, by the last few times. */
   const known = new Map<string, number>();
-  const lines = openLines<Order>((order) => placesFor(order) < MOST);
+  const lines = openLines<Order>((order) => needed(order) > 0);
   /** Who last had the book of a business in hand, and so knows it. */
   const home = new Map<string, Clerk>();
   let hired = 0;
@@ -145,34 +144,33 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
   }
 
-  /** How many clerks at most may be busy with what takes long, if this is to begin. However many sign in, they take no place of these. */
-  function placesFor(order: Order): number {
+  /** How many clerks must do nothing long before this may begin. However many sign in, they take no place of what is long. */
+  function needed(order: Order): number {
+    if (isStranger(order)) return 0;
     const { what, size, business, isWrite } = order;
     const ms = known.get(what) ?? (size ? KNOWN_MS : 0);
-    if (isStranger(order)) return MOST;
-    if (size === 'whole books' || ms > KNOWN_MS) return PLACES.long;
+    if (size === 'whole books' || ms > KNOWN_MS) return NEEDED.long;
     // A book has one writer, and whoever comes beside it waits with their clerk.
     const waits =
-      isWrite && all((one) => one.order !== order && one.order?.business === business && one.order.isWrite).length > 0;
-    return waits || size === 'much' || ms > LONG_MS ? PLACES.perhapsLong : MOST;
+      isWrite && all(({ order: one }) => !!one?.isWrite && one !== order && one.business === business).length > 0;
+    return size === 'much' || ms > LONG_MS || waits ? NEEDED.perhapsLong : 0;
   }
   const isLong = ({ order, since }: Clerk) =>
-    !!order && !isStranger(order) && (placesFor(order) < MOST || now() - since > LONG_MS);
-  const hasPlace = (order: Order) => placesFor(order) === MOST || all(isLong).length < placesFor(order);
-  const fits = (order: Order) =>
-    hasPlace(order) && (placesFor(order) === MOST || all((one) => one.port > 0 && !isLong(one)).length > 1);
+    !!order && !isStranger(order) && (needed(order) > 0 || now() - since > LONG_MS);
+  /** Whether it may begin, with so many clerks. */
+  const fits = (order: Order, there = all(({ port }) => port > 0).length) =>
+    there - all(isLong).length >= needed(order);
   const isAtHome = ({ business }: Order) => {
     const own = home.get(business);
     return own !== undefined && isFree(own);
   };
-  const needsOneMore = (order: Order) => now() - order.since > LATE_MS && hasPlace(order);
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
     const isFull = clerks.size === MOST || all(({ port }) => port === 0).length > 0;
     if (isClosed || isFull || now() < restsUntil) return;
-    const quick = all((one) => !isLong(one)).length;
-    if (quick >= READY && (quick >= SHORT || !lines.hasNext(needsOneMore))) return;
+    const isLate = (order: Order) => now() - order.since > LATE_MS && fits(order, MOST);
+    if (all((one) => !isLong(one)).length >= READY && !lines.hasNext(isLate)) return;
     try {
       hire();
     } catch (error) {
@@ -183,7 +181,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   function letNext(): void {
     while (all(isFree).length > 0) {
-      const order = lines.next(fits, isAtHome);
+      const order = lines.next((one) => fits(one), isAtHome);
       if (!order) break;
       if (order.isGone()) {
         lines.end(order, 0);
@@ -214,10 +212,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   function release(clerk: Clerk, order: Order, atLeast = 0): void {
     clerk.order = undefined;
     const took = Math.max(now() - clerk.since, atLeast);
-    // The same may ask for less this time, and for as much again the next.
-    const before = known.get(order.what) ?? 0;
+    // One sale that was slow, by another's fault, makes none of the next wait among backups.
+    const usual = ((known.get(order.what) ?? 0) * 3 + took) / 4;
     known.delete(order.what);
-    known.set(order.what, Math.max(took, before / 2));
+    known.set(order.what, usual);
     if (known.size > MOST_KNOWN) known.delete(known.keys().next().value as string);
     clerk.since = now();
     lines.end(order, took);
@@ -250,7 +248,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
-    if (stuck.length === MOST && lines.hasNext(hasPlace)) {
+    if (stuck.length === MOST && lines.hasNext((order) => fits(order, MOST))) {
       end(stuck.reduce(laterOf), 'others waited', true);
     }
   }, LOOK_MS);
