@@ -19,10 +19,8 @@ export interface Lines<T extends Errand> {
   end(errand: T, ms: number): void;
 }
 
-/** How many of one business are in hand at once. A book has one writer. */
+/** How many of one business are in hand at once. A book has one writer. Strangers, who sign in for example, have no book. */
 const MOST = { reads: 2, writes: 1 };
-/** Strangers, who sign in for example, write to no book. */
-const MOST_OF_STRANGERS = 3;
 /** Whether nobody knows who asks: somebody signs in, for example. */
 export const isStranger = ({ business, person }: Pick<Errand, 'business' | 'person'>): boolean => business === person;
 const STRANGERS = 'strangers';
@@ -38,14 +36,20 @@ const MOST_KNOWN = 10_000;
 
 const turnOf = (errand: Errand) => (isStranger(errand) ? TURN_OF_STRANGERS_MS : TURN_MS);
 
+interface Line<T> {
+  readonly business: Business<T>;
+  readonly name: string;
+  readonly errands: T[];
+}
+
 interface Business<T> {
   /** Up to when it has been served. */
   clock: number;
-  /** The errands of each person, reads, writes and what may take long apart. Whoever was served last comes last. */
-  readonly lines: Map<string, T[]>;
+  /** One for each person, and apart for reads, writes and what may take long. Whoever was served last comes last. */
+  readonly lines: Map<string, Line<T>>;
   readonly inHand: Set<T>;
   /** The one that lets the others pass. */
-  passed: T | undefined;
+  passed?: T | undefined;
 }
 
 /**
@@ -61,57 +65,55 @@ export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): 
   /** What the clock of whoever was served last showed before. */
   let clock = 0;
 
-  const businessOf = (errand: T) => {
+  const businessOf = (errand: T): Business<T> => {
     const name = isStranger(errand) ? STRANGERS : errand.business;
-    const business = businesses.get(name) ?? { clock, lines: new Map(), inHand: new Set(), passed: undefined };
+    const business: Business<T> = businesses.get(name) ?? { clock, lines: new Map(), inHand: new Set() };
     businesses.set(name, business);
     return business;
   };
-  /** Whether one more read may be in hand, and one more write. */
-  const placesIn = (name: string, { inHand, passed }: Business<T>) =>
-    [false, true].map((isWrite) => {
-      const most = name === STRANGERS ? MOST_OF_STRANGERS : MOST[isWrite ? 'writes' : 'reads'];
-      return [...inHand].filter((one) => one !== passed && one.isWrite === isWrite).length < most;
-    });
+  const showsFor = (business: Business<T>) => Math.max(clock, business.clock);
+  const hasPlace = ({ inHand, passed }: Business<T>, errand: T) => {
+    if (isStranger(errand)) return true;
+    const alike = [...inHand].filter((one) => one !== passed && one.isWrite === errand.isWrite);
+    return alike.length < MOST[errand.isWrite ? 'writes' : 'reads'];
+  };
 
   const find = (fits: (errand: T) => boolean, before = Number.POSITIVE_INFINITY) => {
-    let found: { business: Business<T>; name: string; line: T[]; errand: T; shows: number } | undefined;
-    for (const [owner, business] of businesses) {
-      const shows = Math.max(clock, business.clock);
-      if (business.lines.size === 0 || shows >= (found?.shows ?? before)) continue;
-      const [reads, writes] = placesIn(owner, business);
-      for (const [name, line] of business.lines) {
-        const [errand] = line as [T];
-        if (!(errand.isWrite ? writes : reads) || !fits(errand)) continue;
-        found = { business, name, line, errand, shows };
+    let next: Line<T> | undefined;
+    for (const business of businesses.values()) {
+      if (showsFor(business) >= (next ? showsFor(next.business) : before)) continue;
+      for (const line of business.lines.values()) {
+        const [errand] = line.errands as [T];
+        if (!hasPlace(business, errand) || !fits(errand)) continue;
+        next = line;
         break;
       }
     }
-    return found;
+    return next;
   };
 
   return {
     add(errand) {
-      const { lines } = businessOf(errand);
+      const business = businessOf(errand);
       const name = `${errand.isWrite} ${mayBeLong(errand)} ${errand.person}`;
-      const line = lines.get(name) ?? [];
-      if (line.length >= MOST_WAITING) return false;
-      lines.set(name, line);
-      line.push(errand);
+      const line = business.lines.get(name) ?? { business, name, errands: [] };
+      if (line.errands.length >= MOST_WAITING) return false;
+      business.lines.set(name, line);
+      line.errands.push(errand);
       return true;
     },
     hasNext: (fits) => find(fits) !== undefined,
     next(fits, suits = fits) {
       const first = find(fits);
       if (!first) return undefined;
-      const chosen = find((one) => suits(one) && fits(one), first.shows + LEVEL_MS) ?? first;
-      const { business, name, line, errand, shows } = chosen;
-      clock = first.shows;
-      business.clock = shows + turnOf(errand);
-      business.inHand.add(errand);
-      line.shift();
+      clock = showsFor(first.business);
+      const line = find((one) => suits(one) && fits(one), clock + LEVEL_MS) ?? first;
+      const { business, name, errands } = line;
+      const errand = errands.shift() as T;
       business.lines.delete(name);
-      if (line.length > 0) business.lines.set(name, line);
+      if (errands.length > 0) business.lines.set(name, line);
+      business.clock = showsFor(business) + turnOf(errand);
+      business.inHand.add(errand);
       return errand;
     },
     letPass(errand) {
