@@ -49,8 +49,6 @@ interface Clerk {
   mostMs: number;
   /** Why it is being ended. */
   reason: string;
-  /** Whether that is the fault of what it had in hand. */
-  hadTooMuch: boolean;
 }
 
 const GB = 1024 ** 3;
@@ -84,6 +82,8 @@ const STARTS_MS = 2 * 60_000;
 const REST_MS = 1000;
 const MOST_KNOWN = 10_000;
 const CLOSING_MS = 10_000;
+/** Why a clerk is ended over what somebody asked. */
+const TOO_MUCH = 'it took too much';
 
 /** Processes that do one errand at a time each, so that whatever one does to its process is felt by nobody else. */
 export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
@@ -106,15 +106,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     hired += 1;
     const name = `clerk-${hired}`;
     const child = start(name);
-    const clerk: Clerk = {
-      child,
-      port: 0,
-      order: undefined,
-      since: now(),
-      mostMs: LONGEST_MS,
-      reason: '',
-      hadTooMuch: false,
-    };
+    const clerk: Clerk = { child, port: 0, order: undefined, since: now(), mostMs: LONGEST_MS, reason: '' };
     clerks.add(clerk);
     child.on('message', (message) => {
       if (clerk.port > 0) hear(message);
@@ -125,14 +117,13 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
     const leave = () => {
       clerks.delete(clerk);
-      for (const [business, own] of home) if (own === clerk) home.delete(business);
       const { order, reason, port } = clerk;
       clearAfter(name, !isClosed && !reason);
       if (port === 0) restsUntil = now() + REST_MS;
       if (order) {
         console.error(`A clerk ended over ${order.what}${reason && `: ${reason}`}.`);
         release(clerk, order, KNOWN_MS);
-        order.fail(clerk.hadTooMuch);
+        order.fail(reason.startsWith(TOO_MUCH));
       }
       letNext();
     };
@@ -157,13 +148,11 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   }
   const isLong = ({ order, since }: Clerk) =>
     !!order && !isStranger(order) && (needed(order) > 0 || now() - since > LONG_MS);
-  /** Whether it may begin, with so many clerks. */
+  /** Whether it may begin, with so many clerks. As long as there are fewer than needed, all must be there for it. */
   const fits = (order: Order, there = all(({ port }) => port > 0).length) =>
-    there - all(isLong).length >= needed(order);
-  const isAtHome = ({ business }: Order) => {
-    const own = home.get(business);
-    return own !== undefined && isFree(own);
-  };
+    there - all(isLong).length >= Math.min(needed(order), there);
+  /** The clerk who knows its book, if they are free. */
+  const ownClerk = ({ business }: Order) => all((one) => isFree(one) && one === home.get(business))[0];
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
@@ -181,7 +170,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   function letNext(): void {
     while (all(isFree).length > 0) {
-      const order = lines.next((one) => fits(one), isAtHome);
+      const order = lines.next(
+        (one) => fits(one),
+        (one) => !!ownClerk(one),
+      );
       if (!order) break;
       if (order.isGone()) {
         lines.end(order, 0);
@@ -191,8 +183,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   }
 
   function give(order: Order): void {
-    const own = home.get(order.business);
-    const clerk = own && isFree(own) ? own : (all(isFree).reduce(freerOf) as Clerk);
+    const clerk = ownClerk(order) ?? (all(isFree).sort(bySince)[0] as Clerk);
     if (home.size > MOST_KNOWN) home.clear();
     // Strangers open no book. One who was at home somewhere would go before all others, again and again.
     if (!isStranger(order)) home.set(order.business, clerk);
@@ -213,18 +204,15 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     clerk.order = undefined;
     const took = Math.max(now() - clerk.since, atLeast);
     // One sale that was slow, by another's fault, makes none of the next wait among backups.
-    const usual = ((known.get(order.what) ?? 0) * 3 + took) / 4;
-    known.delete(order.what);
-    known.set(order.what, usual);
-    if (known.size > MOST_KNOWN) known.delete(known.keys().next().value as string);
+    if (known.size > MOST_KNOWN) known.clear();
+    known.set(order.what, ((known.get(order.what) ?? 0) * 3 + took) / 4);
     clerk.since = now();
     lines.end(order, took);
   }
 
-  function end(clerk: Clerk, reason: string, hadTooMuch = false): void {
+  function end(clerk: Clerk, reason: string): void {
     if (clerk.reason) return;
     clerk.reason = reason;
-    clerk.hadTooMuch = hadTooMuch;
     clerk.child.kill('SIGKILL');
   }
 
@@ -234,8 +222,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       const took = now() - since;
       if (order) {
         if (took > LONG_MS) lines.letPass(order);
-        if (took > clerk.mostMs) end(clerk, 'it took too long', true);
-        if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, 'it took too much memory', true);
+        if (took > clerk.mostMs) end(clerk, `${TOO_MUCH} time`);
+        if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, `${TOO_MUCH} memory`);
       } else if (port > 0 && took > UNUSED_MS && clerks.size > READY) {
         // It closes its books by itself.
         clerk.port = 0;
@@ -248,9 +236,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
-    if (stuck.length === MOST && lines.hasNext((order) => fits(order, MOST))) {
-      end(stuck.reduce(laterOf), 'others waited', true);
-    }
+    const last = stuck.sort(bySince)[MOST - 1];
+    if (last && lines.hasNext((order) => fits(order, MOST))) end(last, `${TOO_MUCH} time while others waited`);
   }, LOOK_MS);
 
   keep();
@@ -288,9 +275,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   };
 }
 
-/** Who has had nothing to do for longest. */
-const freerOf = (one: Clerk, other: Clerk) => (one.since <= other.since ? one : other);
-const laterOf = (one: Clerk, other: Clerk) => (one.since > other.since ? one : other);
+/** First who has been at the same, or at nothing, for longest. */
+const bySince = (one: Clerk, other: Clerk) => one.since - other.since;
 
 /** How many bytes of memory a process has, where the system tells. */
 function memoryOf({ pid }: ChildProcess): number {

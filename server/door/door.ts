@@ -113,7 +113,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
         answer.raw.setTimeout(SILENT_MS);
         return answer.code(status).headers(headers).send(held.content());
       };
-      if (!request.body) return give(await pass(request, caller, sizeFor(caller)));
+      if (!request.body) return give(await pass(request, caller, await sizeOf(request, caller)));
 
       let most = SHORT_BODY;
       if (lengthIn(request.headers) > SHORT_BODY) {
@@ -128,12 +128,12 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
       const body = await taken.catch((error) => Promise.reject(socket.destroyed ? GONE : error));
       request.raw.setTimeout(0);
       try {
-        const size = (await sizeOf(body, request.headers)) ?? sizeFor(caller);
-        let told = await pass(request, caller, size, body);
-        while (goesOn(told.headers)) {
-          told.held.drop();
+        const size = await sizeOf(request, caller, body);
+        let told: Told | undefined;
+        do {
+          told?.held.drop();
           told = await pass(request, caller, size, body);
-        }
+        } while (goesOn(told.headers));
         return give(told);
       } finally {
         body.drop();
@@ -141,25 +141,24 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
     });
   });
 
-  const sizeFor = ({ business }: Caller): Order['size'] => {
+  /** What tells how long a request may take before anybody has done it. */
+  async function sizeOf({ headers }: FastifyRequest, { business }: Caller, body?: Held): Promise<Order['size']> {
+    // Of what may be longer than a list, there are only whole books.
+    if (body && body.length > LISTS) return 'whole books';
+    if (body && (body.length > MUCH || (headers['content-encoding'] === 'gzip' && (await isMuch(body))))) return 'much';
     const book = statSync(join(folder.businesses, `${business}.sqlite`), { throwIfNoEntry: false });
     return book && book.size > LARGE_BOOK ? 'large book' : undefined;
-  };
+  }
 
   /** Has a clerk answer once it is this request's turn. */
-  function pass(
-    { raw, params }: FastifyRequest,
-    caller: Caller,
-    size: Order['size'],
-    body?: Held | 'first',
-  ): Promise<Told> {
+  function pass({ raw, params }: FastifyRequest, caller: Caller, size: Order['size'], body?: Held | 'first') {
     const { method = '', url = '' } = raw;
     const giveUp = () => raw.socket.destroy();
     // As the router reads the address: written otherwise, it is still the same.
-    const { '*': path } = params as { '*': string };
-    const what = `${body === 'first' ? body : method} ${path.replace(/[\da-f-]{36}|\d+/g, '*')} of ${caller.business}`;
+    const path = (params as { '*': string })['*'].slice(0, 200).replace(/[\da-f-]{36}|\d+/g, '*');
+    const what = `${body === 'first' ? body : method} ${path} of ${caller.business}`;
     const isWrite = body !== 'first' && !['GET', 'HEAD', 'OPTIONS'].includes(method);
-    return new Promise((resolve, reject) => {
+    return new Promise<Told>((resolve, reject) => {
       const order: Order = {
         ...{ ...caller, isWrite, what, size, since: performance.now() },
         isGone: () => raw.socket.destroyed,
@@ -187,9 +186,8 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
           else question.end(content);
         },
         fail(isTooMuch) {
-          if (raw.socket.destroyed) reject(GONE);
-          else if (isTooMuch) reject(tooMuch(503));
-          else reject(isWrite && !isStranger(order) ? PERHAPS_SAVED : BROKEN_OFF);
+          const refusal = isTooMuch ? tooMuch(503) : brokenOff(isWrite && !isStranger(order));
+          reject(raw.socket.destroyed ? GONE : refusal);
         },
       };
       if (!clerks.send(order)) reject(tooMuch(429));
@@ -211,27 +209,20 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
 
 const tooMuch = (status: number) =>
   new Refusal(status, 'TOO_MUCH_AT_ONCE', 'This takes more than the server can give. Try it with less at once.');
-const BROKEN_OFF = new Refusal(503, 'BROKEN_OFF', 'The server could not complete the request.');
-const PERHAPS_SAVED = new Refusal(
-  503,
-  BROKEN_OFF.code,
-  'It isn’t known whether this was saved. Save the very same again: nothing is saved twice.',
-);
+const PERHAPS_SAVED = 'It isn’t known whether this was saved. Save the very same again: nothing is saved twice.';
+const brokenOff = (isSaving: boolean) =>
+  new Refusal(503, 'BROKEN_OFF', isSaving ? PERHAPS_SAVED : 'The server could not complete the request.');
 /** Nobody hears this. */
 const GONE = new Refusal(408, 'ASKER_GONE', '');
 
 /** Before anything else looks at them: the system hands over a thousand short requests in one go. */
 function cutOffFloods(answer: RequestListener): RequestListener {
   const unanswered = new WeakMap<Socket, number>();
-  const count = (line: Socket, more: number) => {
-    const all = (unanswered.get(line) ?? 0) + more;
-    unanswered.set(line, all);
-    return all;
-  };
   return (request, response) => {
     const { socket } = request;
-    if (count(socket, 1) > MOST_ON_LINE) return void socket.destroy();
-    response.once('finish', () => count(socket, -1));
+    const count = (more: number) => unanswered.set(socket, (unanswered.get(socket) ?? 0) + more);
+    if (Number(count(1).get(socket)) > MOST_ON_LINE) return void socket.destroy();
+    response.once('finish', () => count(-1));
     answer(request, response);
   };
 }
@@ -244,17 +235,12 @@ interface Told {
 
 type Caller = Pick<Order, 'business' | 'person'>;
 
-/** What tells of a body that it may take long. Packed, a hundred entries of a thousand lines are as short as a picture. */
-async function sizeOf(body: Held, headers: IncomingHttpHeaders): Promise<Order['size']> {
-  // Of what may be longer than a list, there are only whole books.
-  if (body.length > LISTS) return 'whole books';
-  if (body.length > MUCH) return 'much';
-  if (headers['content-encoding'] !== 'gzip') return undefined;
-  return promisify(gunzip)(body.content() as Buffer, { maxOutputLength: MUCH }).then(
-    () => undefined,
-    () => 'much',
+/** Packed, a hundred entries of a thousand lines are as short as a sale. */
+const isMuch = (packed: Held): Promise<boolean> =>
+  promisify(gunzip)(packed.content() as Buffer, { maxOutputLength: MUCH }).then(
+    () => false,
+    () => true,
   );
-}
 
 /** Whoever has no session is known by their network. */
 function whoAsks({ headers, raw }: FastifyRequest, { sessions }: People): Caller {
@@ -267,18 +253,9 @@ const lengthIn = (headers: IncomingHttpHeaders): number =>
   headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length']);
 
 /** What holds between two machines only. */
-function withoutLine({
-  connection,
-  'keep-alive': _,
-  'transfer-encoding': __,
-  expect,
-  te,
-  trailer,
-  upgrade,
-  ...headers
-}: IncomingHttpHeaders) {
-  return headers;
-}
+const OF_LINE = ['connection', 'keep-alive', 'transfer-encoding', 'expect', 'te', 'trailer', 'upgrade'];
+const withoutLine = (headers: IncomingHttpHeaders): IncomingHttpHeaders =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !OF_LINE.includes(name)));
 
 function headersFor(request: IncomingMessage, body?: Held | 'first'): IncomingHttpHeaders {
   const { 'content-length': _, [ASKED_FIRST]: __, ...headers } = withoutLine(request.headers);

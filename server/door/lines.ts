@@ -32,7 +32,6 @@ const TURN_MS = 100;
 const TURN_OF_STRANGERS_MS = 10;
 /** Whoever is behind the next one by no more is as good as level. */
 const LEVEL_MS = 25;
-const MOST_KNOWN = 10_000;
 
 const turnOf = (errand: Errand) => (isStranger(errand) ? TURN_OF_STRANGERS_MS : TURN_MS);
 
@@ -80,7 +79,9 @@ export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): 
 
   const find = (fits: (errand: T) => boolean, before = Number.POSITIVE_INFINITY) => {
     let next: Line<T> | undefined;
-    for (const business of businesses.values()) {
+    for (const [owner, business] of businesses) {
+      // Level with the least, whoever has nothing here comes as new the next time.
+      if (business.lines.size + business.inHand.size === 0 && business.clock <= clock) businesses.delete(owner);
       if (showsFor(business) >= (next ? showsFor(next.business) : before)) continue;
       for (const line of business.lines.values()) {
         const [errand] = line.errands as [T];
@@ -124,10 +125,6 @@ export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): 
       business.clock -= Math.max(0, turnOf(errand) - ms);
       business.inHand.delete(errand);
       if (business.passed === errand) business.passed = undefined;
-      if (businesses.size < MOST_KNOWN) return;
-      for (const [name, { clock: own, lines, inHand }] of businesses) {
-        if (own <= clock && lines.size + inHand.size === 0) businesses.delete(name);
-      }
     },
   };
 }
