@@ -78,6 +78,11 @@ const operation: Reader<Operation> = record({
 /** The latest change that the device has: its number, a colon and its operation. */
 const lastChange = text(120);
 
+/** To post so many takes half a second, for which the shop's tills wait. Devices halve what is refused as too large. */
+const MOST_LINES = 5000;
+const linesOf = ({ payload = {} }: Operation): number =>
+  Object.values(payload).reduce((sum: number, value) => sum + (Array.isArray(value) ? value.length : 0), 0);
+
 const push = record({
   device_id: optional(deviceId),
   deviceId: optional(deviceId),
@@ -87,8 +92,11 @@ const push = record({
   sent_at: optional(whole()),
   operations: (value) => {
     if (!Array.isArray(value)) throw new Misfit('must be a list');
-    if (value.length > MAX_PUSH_OPERATIONS) refuse(413, 'BODY_TOO_LARGE', 'Send fewer operations at once.');
-    return list(operation, { max: MAX_PUSH_OPERATIONS })(value);
+    const refuseSize = () => refuse(413, 'BODY_TOO_LARGE', 'Send fewer operations at once.');
+    if (value.length > MAX_PUSH_OPERATIONS) refuseSize();
+    const operations = list(operation, { max: MAX_PUSH_OPERATIONS })(value);
+    const lines = operations.reduce((sum, one) => sum + linesOf(one), 0);
+    return operations.length > 1 && lines > MOST_LINES ? refuseSize() : operations;
   },
 });
 
