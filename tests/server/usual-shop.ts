@@ -42,12 +42,12 @@ export async function openUsualShop(terms: TestTerms = {}): Promise<{ server: Te
 /** The same in a folder, for whoever starts the server otherwise. */
 export async function usualShop(): Promise<StoredShop> {
   const files: [string, Buffer][] = [];
-  // The books hang on the whole engine and server, but for what only reads them.
+  // The books hang on the whole engine and server.
   for (const folder of ['packages', 'server', 'public/shared', 'tests/server/ledger/device.ts', import.meta.filename]) {
     const names = folder.endsWith('.ts') ? [''] : (await readdir(folder, { recursive: true })).sort();
     for (const name of names) {
       const path = join(folder, name);
-      if (/^(?!.*backup).*\.ts$/.test(path)) files.push([name, await readFile(path)]);
+      if (path.endsWith('.ts')) files.push([name, await readFile(path)]);
     }
   }
   const live = async (owner: Client) => {

@@ -48,7 +48,7 @@ async function openHere() {
     server.then(({ url }) => child.emit('message', new URL(url).port));
     return child as unknown as ChildProcess;
   };
-  const door = await openDoor({ dataDir, webRoot, port: 0, phoneOrigins: [], support: {}, startClerk });
+  const door = await openDoor({ dataDir, webRoot, port: 0, phoneOrigins: [], site: {}, startClerk });
   onTestFinished(async () => {
     await door.close();
     await rm(folder, { recursive: true });

@@ -27,6 +27,8 @@ export function tellBookTrouble(shell: Shell): void {
 
   /** What kept one of the two books closed did the same to the other. */
   async function openBoth(open: () => Promise<unknown>): Promise<void> {
+    // Somebody may just be asked whether to give this copy up.
+    if (retry.disabled) return;
     const done = busy(retry);
     await open();
     const identity = globalThis.ZarlenTenantSession?.context();
@@ -54,8 +56,7 @@ export function tellBookTrouble(shell: Shell): void {
     if (!note.isConnected) $('#main')?.prepend(note);
   });
   const tryAgain = () => {
-    // Somebody may just be asked whether to give this copy up.
-    if (note.isConnected && !retry.disabled && page.document.visibilityState === 'visible') {
+    if (note.isConnected && page.document.visibilityState === 'visible') {
       void openBoth(async () => globalThis.__zarlenBootCanonicalDatabase?.());
     }
   };

@@ -59,10 +59,7 @@ export function pullByItself(
   }
 
   /** Tax rules may have been changed on another device, and a till that stays open all day must sell by the new ones. */
-  function learnTax(): void {
-    globalThis.ZarlenUploader?.forgetKeptReads();
-    callIfThere('learnServerTaxRate');
-  }
+  const learnTax = () => callIfThere('learnTaxAfresh');
 
   const stream = createChangeStream(platform, Line, {
     opened() {
