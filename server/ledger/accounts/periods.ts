@@ -1,5 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { countryOf } from '../../../packages/shared/countries.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { FAR_DATE_QUESTION, isFarAhead } from '../../../public/shared/far-date.ts';
 import { storedSetting } from '../../business/settings.ts';
@@ -228,11 +229,11 @@ const YEAR_ENDS: Readonly<Record<string, string>> = {
   '30 September': '09-30',
 };
 
-/** The fiscal year of today. In Pakistan it ends with June, where nothing else was chosen. */
+/** The fiscal year of today. Where nothing was chosen it ends as is usual in the country. */
 function yearOf(call: LedgerCall): { start: string; end: string } {
   const { book, tenant, today } = call;
   const chosen = storedSetting(book, 'fiscal_year_end') ?? '';
-  const lastDay = YEAR_ENDS[chosen] ?? ((tenant.countryCode ?? 'PK') === 'PK' ? '06-30' : '12-31');
+  const lastDay = YEAR_ENDS[chosen] ?? YEAR_ENDS[countryOf(tenant.countryCode).yearEnd] ?? '12-31';
   const endsIn = Number(today.slice(0, 4)) + (today.slice(5) <= lastDay ? 0 : 1);
   const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
   const start = shift(endOf(endsIn - 1), { days: 1 });
