@@ -168,7 +168,7 @@ export const listedCountry = (code: unknown): Country | undefined =>
 export const countryOf = (code: unknown): Known => listedCountry(code) ?? (code ? ELSEWHERE : FIRST);
 
 /** What the tax on sales is called there, also where a business has recorded one though there is none. */
-export const salesTaxIn = (code: unknown): string => countryOf(code).salesTax ?? FIRST.salesTax;
+export const salesTaxIn = (code: unknown): string => countryOf(code).salesTax ?? 'Tax';
 
 /** The law on returns in nine boxes, Corporation Tax and company accounts is that of this country alone. */
 export const isUnderUKLaw = (place: { readonly country_code?: unknown } | null | undefined): boolean =>
