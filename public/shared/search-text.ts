@@ -89,9 +89,11 @@ export function phoneParts(phone: unknown): { readonly code?: string | undefined
 /** The digits by which a telephone is known: the same with and without the code of its country. */
 export const phoneDigits = (phone: unknown): string => phoneParts(phone).local;
 
-/** A typed telephone number in the form in which it is found, however it was stored. Other text stays as it is. */
+const SAID_CODE = new RegExp(`^\\+(?:${CODES.join('|')})(?=[- (]*\\d)`);
+
+/** A typed telephone number, or its beginning, in the form in which it is found, however it was stored. Other text stays as it is. */
 export const searchedPhone = (typed: string): string =>
-  /^[+(]*\d[-+() .\d]+$/.test(typed) ? phoneDigits(typed) : typed;
+  /^[+(]*\d[-+() .\d]+$/.test(typed) ? phoneDigits(typed.replace(SAID_CODE, '')) : typed;
 
 /** A telephone as people type it when they search: with its dashes or without, and +92 300 as 0300. */
 export function phoneText(phone: string | null | undefined): string {

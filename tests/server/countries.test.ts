@@ -4,6 +4,7 @@ import { documentIdentity } from '../../public/services/papers/letterhead.ts';
 import { TAX_COUNTRY_CATALOGUE } from '../../public/services/taxes/tax-country-catalogue.ts';
 import { readInstruction } from '../../public/shared/instructions/read-instruction.ts';
 import { payBlockOf } from '../../public/shared/pay-block.ts';
+import { openSqlite } from '../../server/sqlite.ts';
 import { test } from './harness.ts';
 
 /** A first day everywhere: a number as people there write it, what their papers say, and what their small change comes to. */
@@ -39,11 +40,30 @@ test.for(Object.entries(DAYS))('a business has its first day in %s', async ([cod
   await expect(owner.post('/customers', twice)).rejects.toMatchObject({ code: 'PARTY_DUPLICATE' });
   const { results } = await owner.post('/import/customers', { rows: [{ name: twice.name, phone: twice.phone }] });
   expect(results).toMatchObject([{ code: 'PARTY_ALIKE' }]);
-  const { results: found } = await owner.get(`/search?q=${encodeURIComponent(mobileExample)}`);
-  expect(found).toMatchObject([{ id, kind: 'customers' }]);
+  for (const typed of [mobileExample, mobileExample.slice(0, -3)]) {
+    const { results: found } = await owner.get(`/search?q=${encodeURIComponent(typed)}`);
+    expect(found, typed).toMatchObject([{ id, kind: 'customers' }]);
+  }
   const { url } = await owner.get(`/whatsapp/customer/ledger-statement/${id}`);
   expect(url).toBe(`https://wa.me/${mobileExample.replace(/\D/g, '')}`);
 
   const { command } = readInstruction(sentence, { today: '2026-03-10', currency });
   expect(command).toMatchObject({ operation: 'expense.create', total: amount });
+});
+
+test('a number that an earlier release had asked for as NTN is the tax number where there is one', async ({
+  server,
+}) => {
+  const shops = await Promise.all(['AE', 'PK'].map((country_code) => server.signUp({ country_code })));
+  const paths = await Promise.all(shops.map((owner) => server.bookOf(owner)));
+  for (const owner of shops) await owner.put('/settings', { tax_id: '', ntn: '1001', strn: '' });
+  await server.restart(async () => {
+    for (const path of paths) {
+      const book = openSqlite(path);
+      book.run("DELETE FROM server_migrations WHERE id = '2027-01-02 one tax number'");
+      book.close();
+    }
+  });
+  const papers = await Promise.all(shops.map(async (owner) => documentIdentity(await owner.get('/settings'))));
+  expect(papers.map(({ registration }) => registration)).toEqual([['TRN: 1001'], ['NTN: 1001']]);
 });
