@@ -21,14 +21,15 @@ const DAYS: Readonly<Record<keyof typeof COUNTRIES, readonly string[]>> = {
 
 test.for(Object.entries(DAYS))('a business has its first day in %s', async ([code, day], { server }) => {
   const [phone, registration = '', sentence = '', amount, yearBegins] = day;
-  const { mobileExample, ibanExample, currency, salesTax, timeZone } = COUNTRIES[code as keyof typeof COUNTRIES];
+  const { mobileExample, ibanExample, currency, salesTax, timeZone, yearEnd } =
+    COUNTRIES[code as keyof typeof COUNTRIES];
   const owner = await server.signUp({ country_code: code, currency });
   expect(await owner.get('/auth/me')).toMatchObject({ currency, timezone: timeZone });
   expect(TAX_COUNTRY_CATALOGUE[code]?.tax_name ?? null).toBe(salesTax === 'GST' ? 'Sales tax' : salesTax);
-  expect(await owner.get('/fiscal-periods')).toMatchObject([{ startDate: yearBegins }]);
 
   // As the sign-up sends it, and then the profile.
-  await owner.put('/settings', { tax_id: registration.split(': ')[1] });
+  await owner.put('/settings', { tax_id: registration.split(': ')[1], fiscal_year_end: yearEnd });
+  expect(await owner.get('/fiscal-periods')).toMatchObject([{ startDate: yearBegins }]);
   const settings = await owner.put('/settings', { payment_iban: ibanExample });
   expect(documentIdentity(settings).registration).toEqual([registration]);
   expect(payBlockOf(settings, '5', currency)).toContain(ibanExample);

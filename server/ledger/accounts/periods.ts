@@ -229,11 +229,12 @@ const YEAR_ENDS: Readonly<Record<string, string>> = {
   '30 September': '09-30',
 };
 
-/** The fiscal year of today. Where nothing was chosen it ends as is usual in the country. */
+/** The fiscal year of today. Books for which nobody chose its end have ended it with June or December ever since, and go on so. */
 function yearOf(call: LedgerCall): { start: string; end: string } {
   const { book, tenant, today } = call;
   const chosen = storedSetting(book, 'fiscal_year_end') ?? '';
-  const lastDay = YEAR_ENDS[chosen] ?? YEAR_ENDS[countryOf(tenant.countryCode).yearEnd] ?? '12-31';
+  const isJuneUsual = countryOf(tenant.countryCode).yearEnd === '30 June';
+  const lastDay = YEAR_ENDS[chosen] ?? (isJuneUsual ? '06-30' : '12-31');
   const endsIn = Number(today.slice(0, 4)) + (today.slice(5) <= lastDay ? 0 : 1);
   const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
   const start = shift(endOf(endsIn - 1), { days: 1 });
