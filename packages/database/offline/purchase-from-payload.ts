@@ -1,3 +1,4 @@
+import type { Whole } from '../../shared/whole.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
 import { readPayload } from './read-payload.ts';
 
@@ -24,5 +25,5 @@ export function purchaseFromPayload(payload: unknown): OfflinePurchase {
     priceMode: purchase.oneOf('price_mode', 'exclusive', 'inclusive'),
     keepsCount: purchase.answer('keeps_count'),
     items,
-  };
+  } satisfies Whole<OfflinePurchase, 'taxMinor' | 'pharmacyPolicy'>;
 }

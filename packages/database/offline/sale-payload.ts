@@ -1,4 +1,5 @@
 import { isWayToPay } from '../../accounting-core/ways-to-pay.ts';
+import type { WholeRow } from '../../shared/whole.ts';
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
 import { ifStated } from './posting.ts';
 import type { PlannedService } from './sale-lines.ts';
@@ -11,6 +12,13 @@ import {
   type SaleReceipt,
   type ServiceLine,
 } from './sale-terms.ts';
+
+/** What isn't always sent, or under other names. */
+type SentApart =
+  | ('id' | 'hasLineDiscounts' | 'pharmacyPolicy' | 'keepsCount')
+  | ('cashAccountId' | 'warehouseId' | 'saleDate' | 'currency')
+  | ('taxCode' | 'priceMode' | 'taxRatePpm' | 'taxMinor')
+  | ('receipt' | 'serviceLines');
 
 /**
  * What the server is sent: the sale as it was stated, from which the server calculates again, and the device's figures
@@ -50,7 +58,7 @@ export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, 
     ...(plan && {
       client_computed: { total_minor: plan.totalMinor, cogs_minor: plan.costMinor, tax_minor: plan.taxMinor },
     }),
-  };
+  } satisfies WholeRow<OfflineSale, SentApart>;
 }
 
 function serviceItem(line: ServiceLine, isDocument: boolean, planned?: PlannedService) {

@@ -7,6 +7,7 @@ import type { OfflinePurchase } from '../../../packages/database/offline/purchas
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
+import type { Whole } from '../../../packages/shared/whole.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { amountMinor } from '../financial-summary.ts';
 import { saleInput } from './offline-body-map-sale.ts';
@@ -82,7 +83,7 @@ function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
       taxCode: pickText(line, 'tax_code'),
       priceMode: pickWord(line, 'price_mode'),
     })),
-  };
+  } satisfies Whole<OfflinePurchase, 'keepsCount' | 'pharmacyPolicy'>;
   if ([purchase, ...purchase.items].some(({ taxRatePpm }) => isPresent(taxRatePpm))) return purchase;
   throw new CodedError('MISSING_TAX_RATE', 'purchase requires a canonical tax rate');
 }
@@ -124,7 +125,7 @@ function paymentInput(body: Body, { path, currency }: MapContext): OfflinePaymen
     cashAccountId: sources[0],
     reference: pickText(body, 'reference'),
     allocationPolicy: pickWord(body, 'allocation_policy'),
-  };
+  } satisfies Whole<OfflinePayment, 'settledOnDevice' | 'isFromDevice'>;
 }
 
 /** A payment from one source may name it as its only part. */
@@ -168,7 +169,7 @@ function expenseInput(body: Body, { currency, book }: MapContext): OfflineExpens
     notes: pickText(body, 'notes', 'description'),
     currency,
     expenseDate: pickText(body, 'expense_date', 'expenseDate', 'date'),
-  };
+  } satisfies Whole<OfflineExpense, 'expenseAccountId' | 'cashAccountId'>;
 }
 
 function journalInput(body: Body, { currency, book }: MapContext): OfflineJournal {
