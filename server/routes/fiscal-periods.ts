@@ -62,9 +62,7 @@ export default defineRoutes(
 );
 
 function close(call: Call, id: string, status: 'closed' | 'locked') {
-  const before = { status: findPeriod(call, id).status };
   const { id: close_check_id, bank, tax } = closePeriod(call, id, status);
-  recordChange(call, { entity: 'fiscal_period', id, action: 'update', before, after: { status } });
   return { ...tellPeriod(findPeriod(call, id)), close_check_id, verified: { bank, tax } };
 }
 
