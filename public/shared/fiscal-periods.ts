@@ -38,6 +38,14 @@ export const closedAlong = <Period extends Closable>(periods: readonly Period[],
 export const changedWith = <Period extends Closable>(periods: readonly Period[], reopened: Span): Period[] =>
   periods.filter(({ start, status }) => status !== 'open' && start > reopened.end).sort(byEnd);
 
+/** Asked before the chart changes where closed statements list an account. */
+export const REGROUPED = {
+  title: 'Save this change?',
+  message: 'Statements of closed months change, too.',
+  confirmText: 'Save',
+  danger: false,
+} as const;
+
 /** Months before their year, which ends with the last of them. */
 const byEnd = (one: Closable, other: Closable) =>
   one.end.localeCompare(other.end) || one.kind.localeCompare(other.kind);
