@@ -94,6 +94,22 @@ export function countLater(book: SqliteLike, { from, to }: FiledReturn, lastEntr
   return since.length > 0;
 }
 
+/**
+ * Settles anew where late tax counts, once a filing turns out never to have been. What a return has that is filed stays in it; what
+ * was filed meanwhile lacks the rest.
+ */
+export function settleLateTax(book: SqliteLike): void {
+  const filed = filedReturns(book);
+  const late = book.all(
+    'SELECT l.entry_id, l.counts_on, e.entry_date FROM server_late_tax l JOIN journal_entries e ON e.id = l.entry_id',
+  );
+  for (const { entry_id, counts_on, entry_date } of late) {
+    if (taxDay(filed, String(counts_on)) !== counts_on) continue;
+    book.run('DELETE FROM server_late_tax WHERE entry_id = ?', [String(entry_id)]);
+    keepLate(book, String(entry_id), String(entry_date));
+  }
+}
+
 function keepLate(book: SqliteLike, entryId: string, day: string): string | undefined {
   const countsOn = taxDay(filedReturns(book), day);
   if (countsOn === day) return undefined;
