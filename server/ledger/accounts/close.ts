@@ -33,16 +33,23 @@ export function closePeriod(call: Call, id: string, status: 'closed' | 'locked')
       { period: openMonth.name },
     ]);
   settleAll(call);
-  for (const earlier of closedAlong(periods, period)) closeOne(call, earlier, 'closed');
-  return closeOne(call, period, status);
+  const along = closedAlong(periods, period);
+  const starts = [...along, period].map(({ start }) => start).sort();
+  const check = checkBooks(call, { ...period, start: starts[0] ?? period.start });
+  for (const one of along) close(call, one, 'closed');
+  close(call, period, status);
+  return check;
 }
 
-function closeOne(call: Call, period: Period, status: 'closed' | 'locked'): CloseCheck {
-  const check = checkBooks(call, period);
-  setStatus(call, period.id, status);
-  const before = { status: period.status };
-  recordChange(call, { entity: 'fiscal_period', id: period.id, action: 'update', before, after: { status } });
-  return check;
+function close(call: Call, { id, status: before }: Period, status: 'closed' | 'locked'): void {
+  setStatus(call, id, status);
+  recordChange(call, {
+    entity: 'fiscal_period',
+    id,
+    action: 'update',
+    before: { status: before },
+    after: { status },
+  });
 }
 
 /** A period is reopened while its year and those after it are open. */
