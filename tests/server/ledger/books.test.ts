@@ -385,6 +385,12 @@ test('what lies before closed books is closed with them, and opened from the lat
   };
   await change('September 2025', 'close');
   await expectOpen({ '2023-01-01': false, '2024-08-01': false, '2025-07-31': false, '2025-10-01': true });
+  // Whoever takes something of the year before back reads that its books can be reopened.
+  for (const [day, leaves_year] of [
+    ['2024-08-01', true],
+    ['2025-09-02', false],
+  ])
+    expect(await owner.get(`/fiscal-periods/reversal-day?day=${day}`)).toMatchObject({ leaves_year });
   await change('August 2025', 'reopen');
   await expectOpen({ '2023-01-01': false, '2025-07-31': false, '2025-08-02': true, '2025-09-02': false });
   await change('June 2026', 'close');
