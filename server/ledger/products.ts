@@ -131,8 +131,8 @@ export function needUsualRate(product: SqlRow | undefined): void {
   if (product?.tax_class === 'other') refuse(422, 'OTHER_TAX_RATE', [OTHER_RATE, { name: String(product.name) }]);
 }
 
-/** Refuses them for an order, unless the business charges no tax that day: no order bears another rate, and at 0% it would lack its tax. */
-export function needUsualOrder(call: LedgerCall, productId: string, date: string): void {
+/** Refuses them for orders and bills of a day on which the business charges tax. At 0% it would be missing, and nobody would notice. */
+export function needUsualRateOn(call: LedgerCall, productId: string, date: string): void {
   if (!isUnregistered(call, date)) needUsualRate(findMaster(call, 'product', productId));
 }
 

@@ -19,7 +19,6 @@ import { keepDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { needCurrency } from '../money/money-source.ts';
-import { needUsualOrder } from '../products.ts';
 import { deliveredOf } from '../stock/challans.ts';
 import { isUnregistered, taxLocations } from '../tax/tax-locations.ts';
 import { agreedRules, checkRegistration, taxRuleOn } from '../tax/tax-rates.ts';
@@ -115,7 +114,6 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
   const lines = invoice.items.map(({ lineId, qty }) => {
     const line = content.lines.find(({ id }) => id === lineId);
     if (!line) refuse(422, 'NOT_ON_DOCUMENT', 'One of these lines is not on this order.');
-    needUsualOrder(call, line.product_id, invoice.date);
     const before = invoiced.get(lineId)?.qty ?? 0n;
     const left = (delivered.get(lineId) ?? 0n) - before;
     const now = qtyToScaled(qty);
