@@ -198,6 +198,18 @@ test('only days that are over can be filed, and a filing that never was gives ba
   // December was filed without it.
   expect(await taxes()).toEqual([0, 36, 18, 0, 0]);
   expect((await owner.get('/tax/location')).filed_returns).toEqual([{ from: '2025-12-01', to: '2025-12-31' }]);
+
+  // Earlier releases took such days as filed, and what was sold on them with it.
+  await sell('2026-03-05');
+  const path = await server.bookOf(owner);
+  await server.restart(async () => {
+    const book = openSqlite(path);
+    book.exec(`UPDATE server_compliance_versions SET data = json_set(data, '$.period_end', '2026-12-31') WHERE state = 'filed';
+      INSERT INTO server_late_tax SELECT id, '2027-01-01' FROM journal_entries WHERE entry_date = '2026-03-05';
+      DELETE FROM server_migrations WHERE id LIKE '%days that can be filed'`);
+    book.close();
+  });
+  expect(await taxes()).toEqual([0, 36, 18, 18, 0]);
 });
 
 test('what an older backup lacks and is entered again stays in the return that was filed with it', async ({
