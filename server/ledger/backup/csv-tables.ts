@@ -12,14 +12,17 @@ interface CsvTable {
   rows(call: ReadCall): readonly object[];
 }
 
-const PARTY = ['name', ...CONTACTS, 'currency', 'balance'];
+const PARTY = ['name', ...CONTACTS, 'currency', 'balance_now'];
 
-/** Lists that people take to a spreadsheet. The goods can be imported again as they are. */
+/**
+ * Lists that people take to a spreadsheet, and import again with a price or a telephone put right. What is there or owed now would be
+ * posted as an opening balance, so `_now` is part of its heading: no import takes it for one.
+ */
 const TABLES = {
   products: {
     columns: [
       ...['sku', 'name', ...ITEM_TEXTS, 'category_name', 'brand', 'unit'],
-      ...['purchase_price', 'selling_price', 'stock_qty', 'min_stock', 'currency', 'active'],
+      ...['purchase_price', 'selling_price', 'stock_qty_now', 'min_stock', 'currency', 'active'],
     ],
     rows: (call) => PRODUCTS.rows(call, { status: 'all' }),
   },
@@ -42,6 +45,6 @@ export const CSV_TABLES = Object.keys(TABLES) as (keyof typeof TABLES)[];
 export function csvOf(call: ReadCall, name: keyof typeof TABLES): string {
   const { columns, rows }: CsvTable = TABLES[name];
   const header = columns.map((column) => column.replace(/_exact$|_name$/, ''));
-  const cells = (row: object) => columns.map((column) => Reflect.get(row, column));
+  const cells = (row: object) => columns.map((column) => Reflect.get(row, column.replace(/_now$/, '')));
   return BYTE_ORDER_MARK + toCSV(header, rows(call).map(cells));
 }
