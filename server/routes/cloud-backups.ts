@@ -131,7 +131,7 @@ async function readUnread(call: Keeper): Promise<void> {
       writeFileSync(beside, content, { mode: 0o600, flush: true });
       renameSync(beside, file);
     }
-    const isWhole = await isWholeBackup(call, file);
+    const isWhole = await isWholeBackup(file);
     book.run("UPDATE server_cloud_backups SET is_whole = ?, content = x'' WHERE id = ?", [isWhole ? 1 : 0, id]);
   }
 }
