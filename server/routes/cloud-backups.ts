@@ -142,13 +142,14 @@ function keep({ book, tenant, businesses, now }: Keeper, file: string, origin: O
   const id = uuidv7();
   const created_at = now.toISOString();
   const row_count = rowsIn(file);
-  renameSync(file, businesses.backupOf(tenant.id, id));
   insert(book, 'server_cloud_backups', { id, created_at, row_count, content: new Uint8Array(), origin, is_whole: 1 });
   const older = book.all(
     `DELETE FROM server_cloud_backups WHERE origin = ?1 AND id <
        (SELECT id FROM server_cloud_backups WHERE origin = ?1 AND is_whole ORDER BY id DESC LIMIT 1 OFFSET ?2) RETURNING id`,
     [origin, KEPT - 1],
   );
+  // Last: a row that the book can't take leaves no file that nobody knows.
+  renameSync(file, businesses.backupOf(tenant.id, id));
   return { id, created_at, row_count, older: older.map((one) => String(one.id)) };
 }
 
