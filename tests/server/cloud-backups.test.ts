@@ -66,8 +66,9 @@ test('lists leave for a spreadsheet as they are, and when they come back nobody 
   expect(await fileOf('suppliers')).toMatch(/^\uFEFFname,phone,/);
   for (const [table, known] of Object.entries({ products: GOODS, customers: CUSTOMERS, suppliers: SUPPLIERS })) {
     const { columns } = findHeadings<string>(parseCSV(await fileOf(table)), known);
-    expect(columns.name, table).toBeGreaterThanOrEqual(0);
-    expect(columns.opening_qty ?? columns.opening_balance, table).toBe(-1);
+    const { sku, code = sku, opening_qty, opening_balance = opening_qty } = columns;
+    // By its code each is known again, whatever was put right.
+    expect([table, code === -1, opening_balance]).toEqual([table, false, -1]);
   }
   const cashier = await server.hire(owner, 'cashier');
   expect((await cashier.send('GET', '/backup/csv/sales')).status).toBe(403);
