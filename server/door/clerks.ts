@@ -175,10 +175,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         (one) => !!ownClerk(one),
       );
       if (!order) break;
-      if (order.isGone()) {
-        lines.end(order, 0);
-        order.fail(false);
-      } else give(order);
+      give(order);
     }
   }
 
@@ -232,6 +229,11 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         child.disconnect();
       } else if (port === 0 && took > STARTS_MS) child.kill('SIGKILL');
     }
+    lines.drop((order) => {
+      const isGone = order.isGone();
+      if (isGone) order.fail(false);
+      return isGone;
+    });
     letNext();
     keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
