@@ -31,12 +31,8 @@ export const isStranger = ({ business }: Errand): boolean => business === GUESTS
 const MOST_WAITING = 1000;
 /** An errand moves the clock of its business on by no more. What takes longer has places of its own, and its shop sells on. */
 const TURN_MS = 100;
-/** That of strangers stands for all of them, and to check a password takes long on purpose. */
-const TURN_OF_STRANGERS_MS = 10;
 /** Whoever is behind the next one by no more is as good as level. */
 const LEVEL_MS = 25;
-
-const turnOf = (errand: Errand) => (isStranger(errand) ? TURN_OF_STRANGERS_MS : TURN_MS);
 
 interface Line<T> {
   readonly business: Business<T>;
@@ -117,7 +113,7 @@ export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): 
       const errand = errands.shift() as T;
       business.lines.splice(business.lines.indexOf(line), 1);
       if (errands.length > 0) business.lines.push(line);
-      business.clock = showsFor(business) + turnOf(errand);
+      business.clock = showsFor(business) + TURN_MS;
       business.inHand.add(errand);
       return errand;
     },
@@ -132,7 +128,7 @@ export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): 
     },
     end(errand, ms) {
       const business = businessOf(errand);
-      business.clock -= Math.max(0, turnOf(errand) - ms);
+      business.clock -= Math.max(0, TURN_MS - ms);
       business.inHand.delete(errand);
       if (business.passed === errand) business.passed = undefined;
     },
