@@ -151,8 +151,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   /** Whether it may begin, with so many clerks. As long as there are fewer than needed, all must be there for it. */
   const fits = (order: Order, there = all(({ port }) => port > 0).length) =>
     there - all(isLong).length >= Math.min(needed(order), there);
-  /** The clerk who knows its book, if they are free. */
-  const ownClerk = ({ business }: Order) => all((one) => isFree(one) && one === home.get(business))[0];
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
@@ -170,20 +168,17 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   function letNext(): void {
     while (all(isFree).length > 0) {
-      const order = lines.next(
-        (one) => fits(one),
-        (one) => !!ownClerk(one),
-      );
+      const order = lines.next((one) => fits(one));
       if (!order) break;
       give(order);
     }
   }
 
   function give(order: Order): void {
-    const clerk = ownClerk(order) ?? (all(isFree).sort(bySince)[0] as Clerk);
+    const free = all(isFree).sort(bySince);
+    const clerk = free.find((one) => one === home.get(order.business)) ?? (free[0] as Clerk);
     if (home.size > MOST_KNOWN) home.clear();
-    // Strangers open no book. One who was at home somewhere would go before all others, again and again.
-    if (!isStranger(order)) home.set(order.business, clerk);
+    home.set(order.business, clerk);
     clerk.order = order;
     clerk.since = now();
     clerk.mostMs = LONGEST_MS;

@@ -12,8 +12,8 @@ export interface Lines<T extends Errand> {
   add(errand: T): boolean;
   /** Whether one of them could begin now. */
   hasNext(fits: (errand: T) => boolean): boolean;
-  /** Takes the next one out of the lines, if any that `fits` may begin now. Where several are as good as level, one that `suits`. */
-  next(fits: (errand: T) => boolean, suits?: (errand: T) => boolean): T | undefined;
+  /** Takes the next one out of the lines, if any that `fits` may begin now. */
+  next(fits: (errand: T) => boolean): T | undefined;
   /** Takes out all of whom this is so. */
   drop(isGone: (errand: T) => boolean): void;
   /** It takes long, so it no longer holds up the others of its business. A second one does. */
@@ -31,8 +31,6 @@ export const isStranger = ({ business }: Errand): boolean => business === GUESTS
 const MOST_WAITING = 1000;
 /** An errand moves the clock of its business on by no more. What takes longer has places of its own, and its shop sells on. */
 const TURN_MS = 100;
-/** Whoever is behind the next one by no more is as good as level. */
-const LEVEL_MS = 25;
 
 interface Line<T> {
   readonly business: Business<T>;
@@ -77,12 +75,12 @@ export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): 
     return alike.length < MOST[errand.isWrite ? 'writes' : 'reads'];
   };
 
-  const find = (fits: (errand: T) => boolean, before = Number.POSITIVE_INFINITY) => {
+  const find = (fits: (errand: T) => boolean) => {
     let next: Line<T> | undefined;
     for (const [owner, business] of businesses) {
       // Level with the least, whoever has nothing here comes as new the next time.
       if (business.lines.length + business.inHand.size === 0 && business.clock <= clock) businesses.delete(owner);
-      if (showsFor(business) >= (next ? showsFor(next.business) : before)) continue;
+      if (next && showsFor(business) >= showsFor(next.business)) continue;
       for (const line of business.lines) {
         const [errand] = line.errands as [T];
         if (!hasPlace(business, errand) || !fits(errand)) continue;
@@ -104,16 +102,15 @@ export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): 
       return true;
     },
     hasNext: (fits) => find(fits) !== undefined,
-    next(fits, suits = fits) {
-      const first = find(fits);
-      if (!first) return undefined;
-      clock = showsFor(first.business);
-      const line = find((one) => suits(one) && fits(one), clock + LEVEL_MS) ?? first;
+    next(fits) {
+      const line = find(fits);
+      if (!line) return undefined;
       const { business, errands } = line;
+      clock = showsFor(business);
       const errand = errands.shift() as T;
       business.lines.splice(business.lines.indexOf(line), 1);
       if (errands.length > 0) business.lines.push(line);
-      business.clock = showsFor(business) + TURN_MS;
+      business.clock = clock + TURN_MS;
       business.inHand.add(errand);
       return errand;
     },

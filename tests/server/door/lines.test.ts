@@ -9,16 +9,16 @@ function open() {
   const lines = openLines<Named>(({ what }) => what === 'backup');
   const ask = (person: string, business: string, what: string, isWrite = false) =>
     lines.add({ person, business, what, isWrite });
-  const next = (suits?: (errand: Named) => boolean) => lines.next(() => true, suits) as Named;
+  const next = () => lines.next(() => true) as Named;
   const begun = () => {
     const all: Named[] = [];
     for (let one = next(); one; one = next()) all.push(one);
     return all;
   };
   /** Has so many done one after the other, and gives what they were. */
-  const serve = (times: number, msOf: (errand: Named) => number, suits?: (errand: Named) => boolean) =>
+  const serve = (times: number, msOf: (errand: Named) => number) =>
     Array.from({ length: times }, () => {
-      const one = next(suits);
+      const one = next();
       lines.end(one, msOf(one));
       return one.what;
     });
@@ -68,18 +68,6 @@ test('what is short does not stand behind what may take long', () => {
   const { lines, ask } = open();
   for (const what of ['backup', 'list']) ask('Ali', 'shop', what);
   expect(lines.next(({ what }) => what !== 'backup')).toMatchObject({ what: 'list' });
-});
-
-test('where several are as good as level, one whose clerk is free goes first, but never for long', () => {
-  const { ask, serve } = open();
-  for (let at = 0; at < 100; at += 1) ask('Sana', 'other', 'list');
-  ask('Ali', 'shop', 'sale');
-  const served = serve(
-    10,
-    () => 10,
-    ({ business }) => business === 'other',
-  );
-  expect(served.indexOf('sale')).toBe(3);
 });
 
 test('however many strangers sign in at once, a sale waits for none but those who are in hand, and they come in between', () => {
