@@ -170,7 +170,9 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     while (all(isFree).length > 0) {
       const order = lines.next((one) => fits(one));
       if (!order) break;
-      give(order);
+      // What it was to be asked with may be dropped already.
+      if (isOver(order)) lines.end(order, 0);
+      else give(order);
     }
   }
 
@@ -224,11 +226,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         child.disconnect();
       } else if (port === 0 && took > STARTS_MS) child.kill('SIGKILL');
     }
-    lines.drop((order) => {
-      const isGone = order.isGone();
-      if (isGone) order.fail(false);
-      return isGone;
-    });
+    lines.drop(isOver);
     letNext();
     keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
@@ -270,6 +268,13 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       clearTimeout(limit);
     },
   };
+}
+
+/** Whether nobody waits for it any more. Then it is told that no answer will come. */
+function isOver(order: Order): boolean {
+  const isGone = order.isGone();
+  if (isGone) order.fail(false);
+  return isGone;
 }
 
 /** First who has been at the same, or at nothing, for longest. */
