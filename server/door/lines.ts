@@ -51,12 +51,14 @@ interface Business<T> {
 /**
  * Settles who is next, by one rule: whoever has been served least. Each business has a clock, which each of its errands moves on by the
  * time that it took, and next is the one whose clock shows least. Within a business its people take turns.
- * Only of those who aren't signed in the last to come goes first: robots keep a password waiting at each of hundreds of addresses, and
- * whoever signs in would wait for all of them.
  *
  * So whoever comes waits for one round at most, however much others have waiting: once each has had an errand done, its clock is ahead.
  * That holds because no clock counts as behind that of whoever was served last: a pause saves nothing up, and leaves nothing to make
  * good. And an errand in hand counts for a whole turn until it is known what it took, so asking for several at once gains nothing.
+ *
+ * To those who aren't signed in this promises nothing: robots keep a password waiting at each of hundreds of addresses, and a round of
+ * them is long. So there the last to come goes first, and whoever signs in among robots mostly waits for none of them. Whoever does is
+ * the last to come once they ask again.
  */
 export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): Lines<T> {
   const businesses = new Map<string, Business<T>>();
