@@ -211,4 +211,8 @@ test('what lies in the drawer is counted once, also after the first sales, and s
   await showHome(other);
   await expect.poll(() => amounts(other)).toContain('12,360.00');
   await expect.poll(() => setup(other).count()).toBe(0);
+  // A device that stays open hears of it when somebody next comes there.
+  await owner.post('/auth/choices', { setup_aside: '' });
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('setup'));
+  await expect.poll(standing).toEqual(['✓\u00a0Done', '✓\u00a0Done', '✓\u00a0Done', '', '✓\u00a0Done']);
 });

@@ -74,10 +74,7 @@ export function simpleHome(shell: Shell): SimpleHome {
     stopReading();
     const end = new AbortController();
     reading = { version, end };
-    const said = await readHomeFigures(shell, end.signal).catch((error) => {
-      const isComing = shell.isMissingCanonicalBook(error);
-      return new Error(isComing ? 'Waiting for the books on this device.' : reasonOf(error));
-    });
+    const said = await readHomeFigures(shell, end.signal).catch((error) => new Error(reasonOf(error)));
     if (end.signal.aborted) return;
     reading = undefined;
     read = said;
