@@ -54,6 +54,8 @@ export const earnedToday = (shell: Shell): bigint =>
 const drawers = () =>
   [...cashSources(), ...closedCashSources()].filter(({ moneyKind }) => moneyKind === 'cash').map(({ code }) => code);
 
+export const drawersTitle = () => (drawers().length > 1 ? 'In all drawers' : 'In the drawer');
+
 export interface MoneyHeld {
   readonly code: string;
   /** The name of an account that has left the chart. */
