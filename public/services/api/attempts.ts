@@ -97,7 +97,7 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
       return new Promise<never>(() => {});
     };
     const sent = [send()];
-    if (!reads && !isKnownAgain(request)) return Promise.race(sent);
+    if (!reads && !mayComeTwice(url, request)) return Promise.race(sent);
     for (;;) {
       const silence = timers.wait(SILENT_MS, request.signal ?? undefined);
       const answered = await Promise.race([
@@ -135,8 +135,11 @@ export const SILENT_SERVER = 'You are online, but Zarlen’s server doesn’t an
 
 export const cancelled = () => new DOMException('Cancelled', 'AbortError');
 
-const isKnownAgain = ({ headers, body }: RequestInit): boolean =>
-  new Headers(headers).has('Idempotency-Key') && String(body ?? '').length <= SHORT_BODY;
+/** Questions that are asked on the way to a posting. They post nothing themselves. */
+const QUESTION = /\/(?:submission-status|ai-entry\/commands\/reviews(?:\/[^/]+\/confirm)?)$/;
+
+const mayComeTwice = (url: string, { headers, body }: RequestInit): boolean =>
+  (QUESTION.test(url) || new Headers(headers).has('Idempotency-Key')) && String(body ?? '').length <= SHORT_BODY;
 
 /** Whether the answer to a repeat tells what became of the write: the first sending may be in work, or done before the session ended. */
 function settles({ answer: { status }, data }: Answered): boolean {

@@ -33,7 +33,7 @@ const ATTEMPT_MS = 5_000;
 /** As many lines to one server as a browser keeps for the next requests. */
 const LINES = 6;
 /** What has told nothing for so long on such a line is given up. */
-const DEAD_MS = 1_500;
+const DEAD_MS = 2_500;
 const JITTER = 0.1;
 
 /**
@@ -172,7 +172,9 @@ export class NetworkManager {
     const [endpoint] = this.checkEndpoints;
     const address = globalThis.__zarlenApiUrl?.(endpoint) ?? endpoint;
     const answers = await Promise.allSettled(Array.from({ length: LINES }, () => this.#ask(address, DEAD_MS)));
-    return answers.some(({ status }) => status === 'rejected');
+    const silent = answers.filter(({ status }) => status === 'rejected').length;
+    if (silent === LINES) send(this.#platform.page, 'zarlen:lines-needed');
+    return silent > 0;
   }
 
   async #look(): Promise<void> {
