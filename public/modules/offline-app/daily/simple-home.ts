@@ -15,7 +15,7 @@ import { keepsBooks } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { Figure } from './daily-home.ts';
-import { drawersTitle, type HomeFigures, readHomeFigures } from './home-figures.ts';
+import { type HomeFigures, readHomeFigures } from './home-figures.ts';
 import { tradeWays } from './simple-more.ts';
 
 /** The home of the simple layout: how the shop stands, and what is done there every day, each of it one tap away. */
@@ -131,7 +131,7 @@ export function simpleHome(shell: Shell): SimpleHome {
       : '';
     const evening =
       card('Earned today', figures?.earned, 'earned-today', '') +
-      card(drawersTitle(), figures?.drawer, 'go', 'cashbook') +
+      card((figures?.drawers ?? 1) > 1 ? 'In all drawers' : 'In the drawer', figures?.drawer, 'go', 'cashbook') +
       uncosted +
       costsWaitNote().markup;
     const { toReceive, toPay, isPartial } = figures ?? {};
