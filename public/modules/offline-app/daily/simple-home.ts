@@ -128,7 +128,7 @@ export function simpleHome(shell: Shell): SimpleHome {
       : '';
     const evening =
       card('Earned today', figures?.earned, 'earned-today', '') +
-      card('In the drawer', figures?.drawer, 'go', 'cashbook') +
+      card((figures?.drawers ?? 1) > 1 ? 'In all drawers' : 'In the drawer', figures?.drawer, 'go', 'cashbook') +
       uncosted +
       costsWaitNote().markup;
     const { toReceive, toPay, isPartial } = figures ?? {};
