@@ -3,8 +3,10 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
-import { taxInPrices, taxLabel } from './tax-in-prices.ts';
-import type { ReceiptSale } from './thermal-receipt.ts';
+import { withoutColon } from './sale-pdf-words.ts';
+import type { SavedSale } from './sale-reading.ts';
+import type { TaxedLine } from './tax-in-prices.ts';
+import { readReceipt, receiptSums } from './thermal-receipt.ts';
 
 /** What the engine posted, in minor units and as the sale's record holds it. */
 export interface PostedAmounts {
@@ -24,12 +26,10 @@ export interface CounterReceipt {
   readonly party: string | null;
   readonly payName: (typeof WAY_NAMES)[WayToPay] | 'On account';
   readonly currency: string;
-  readonly lines: readonly { name: string; qty: string; rate: string; amount: string }[];
+  readonly lines: readonly ({ name: string; qty: string; rate: string; amount: string } & TaxedLine)[];
   readonly sub: string;
   readonly disc: string;
   readonly tax: string;
-  /** Its rate. */
-  readonly taxPercent?: string | undefined;
   readonly total: string;
   readonly totalMinor: bigint;
   /** Paid at once. */
@@ -51,7 +51,7 @@ export const changeOf = ({ cash, tenderMinor }: CounterReceipt, total: bigint): 
   cash && tenderMinor > total ? tenderMinor - total : 0n;
 
 /** For the roll printer. `majorOf` writes minor units as plain decimals. */
-export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: bigint) => string): ReceiptSale {
+export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: bigint) => string): SavedSale {
   const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
   const change = changeOf(receipt, totalMinor);
   return {
@@ -60,11 +60,13 @@ export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: big
     customer_name: party,
     currency,
     payment_method: payName,
-    items: lines.map(({ name, qty, rate, amount }) => ({ name, qty, unit_price: rate, line_total: amount })),
+    items: lines.map(({ name, qty, rate, amount, tax, percent }) => ({
+      ...{ name, qty, unit_price: rate, line_total: amount },
+      ...{ tax_exact: majorOf(tax), tax_percent: percent },
+    })),
     subtotal: sub,
     discount: disc,
     tax_amount: tax,
-    tax_percent: receipt.taxPercent,
     total,
     paid: cash ? total : '0',
     ...(change > 0n && { change: majorOf(change) }),
@@ -76,39 +78,25 @@ export function counterReceiptDocument(
   receipt: CounterReceipt,
   { business, online, majorOf }: { business: string; online: boolean; majorOf: (minor: bigint) => string },
 ): AccountingDocumentModel {
-  const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
-  const change = changeOf(receipt, totalMinor);
-  const minor = (text: string) => amountMinor(text, currency, date);
-  const words = taxInPrices(
-    lines.map(({ amount }) => minor(amount)),
-    minor(sub),
-    minor(tax),
-  );
-  const taxName = say(taxLabel(receipt.taxPercent)).replace(/:$/, '');
-  const totals: [string, string][] = [
-    [words.subtotal, sub],
-    ['Discount', disc],
-    [taxName, tax],
-    ['Total', total],
-    [say(['Paid ({method})', { method: say(payName) }]), majorOf(cash ? totalMinor + change : 0n)],
-    ['Change due', majorOf(change)],
-  ];
-  const ifAny = ['Discount', taxName, 'Change due'];
+  const { no, date, party, payName, currency } = receipt;
+  const read = readReceipt(counterReceiptSale(receipt, majorOf));
+  const sums = receiptSums(read, say(payName)).filter(({ of }) => of !== 'balance');
   return {
     kind: 'invoice',
     business,
     title: say(['Sales receipt {number}', { number: no }]),
     party: party ?? say('Walk-in customer'),
+    partyLines: read.facts.map(([label, value]) => `${say(label)} ${value}`),
     date: `${date}T${receipt.time}`,
     currency,
     columns: ['Item', 'Qty', 'Rate', 'Amount'],
     columnWidths: [223, 70, 115, 115],
     amountColumns: [2, 3],
     quantityColumns: [1],
-    rows: lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
-    totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
+    rows: read.lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
+    totals: sums.map(({ of, label, amount }) => [of === 'total' ? 'Total' : withoutColon(label), amount]),
     notes: [
-      words.note && `${say(words.note)}.`,
+      read.words.note && `${say(read.words.note)}.`,
       say(online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.'),
     ]
       .filter(Boolean)
