@@ -1,5 +1,5 @@
 import type { PDFImage, PDFPage } from 'pdf-lib';
-import { say } from '../../core/phrases.ts';
+import { factLines } from './paper-source.ts';
 import type { SaleDocument } from './sale-document.ts';
 import { mustFit } from './sale-pdf-ink.ts';
 import { type Block, centered, drawRule, endsOf, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
@@ -37,7 +37,7 @@ export function rollHead(sheet: Sheet, title: string, document: SaleDocument): B
     },
     ...plain(`${words.customer}: ${document.party}`, size),
     ...(document.method ? plain(`${words.payment}: ${document.method}`, size) : []),
-    ...document.facts.flatMap(([label, value]) => plain(`${say(label)} ${value}`, size)),
+    ...factLines(document.facts).flatMap((fact) => plain(fact, size)),
     ...plain(`${words.currency} ${document.currency}`, small),
     ruled(sheet, 5, 0.6),
   ];

@@ -1,14 +1,14 @@
 import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { type Check, fieldsOf, isList, isPresent } from '../answers/answer-reading.ts';
+import { type Check, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { financialDate } from '../financial-summary.ts';
 import type { PayableSale } from '../split-payment.ts';
 import type { TaxSnapshot } from '../tax-review-policy.ts';
 import { type Buyer, buyerLines } from './buyer-lines.ts';
+import { factsOf, type PaperFact } from './paper-source.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
 import { type TaxInPrices, taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
-import { writtenDay } from './written-document.ts';
 
 export type SaleDocumentKind = 'invoice' | 'receipt';
 
@@ -40,7 +40,7 @@ export interface SaleReading {
   readonly isVoid: boolean;
   /** Where the customer is, and his tax number: he needs them on an invoice to claim the tax. */
   readonly partyLines: readonly string[];
-  readonly facts: readonly SaleFact[];
+  readonly facts: readonly PaperFact[];
   readonly words: TaxInPrices;
   readonly lines: readonly SaleDocumentLine[];
   readonly subtotal: string;
@@ -65,8 +65,6 @@ export interface SaleDocumentLine {
   readonly rate: string;
   readonly amount: string;
 }
-
-export type SaleFact = readonly [label: string, value: string];
 
 /** What stands below the lines. */
 export interface SaleSum {
@@ -108,7 +106,11 @@ export function readSale(sale: SavedSale, kind: SaleDocumentKind, { minor, name,
   return {
     isVoid: sale.status === 'void',
     partyLines: kind === 'invoice' ? buyerLines(sale) : [],
-    facts: factsOf(sale, kind),
+    facts: factsOf(sale, {
+      due_date: kind === 'invoice' ? 'Due:' : undefined,
+      notes: undefined,
+      warehouse_id: undefined,
+    } satisfies SaleColumns<'id' | 'currency' | 'saleDate' | 'customerId' | 'discountMinor' | 'taxMinor'>),
     words: taxInPrices(
       lines.map(({ amount }) => minor(amount)),
       minor(subtotal),
@@ -127,18 +129,6 @@ export function readSale(sale: SavedSale, kind: SaleDocumentKind, { minor, name,
     credited: credited && exact(credited),
     balance: receiptBalanceExact(sale),
   };
-}
-
-/** What is said of a sale beside its number, its day and its customer. A further field that stands here is on all of its papers. */
-function factsOf({ due_date: due }: SavedSale, kind: SaleDocumentKind): SaleFact[] {
-  const until = kind === 'invoice' && financialDate(due);
-  const facts = {
-    due_date: until ? (['Due:', writtenDay(until)] as const) : undefined,
-    // For the business's own eyes.
-    notes: undefined,
-    warehouse_id: undefined,
-  } satisfies SaleColumns<'id' | 'currency' | 'saleDate' | 'customerId' | 'discountMinor' | 'taxMinor'>;
-  return Object.values(facts).filter(isPresent);
 }
 
 /** What the lines come to, as papers list it. */

@@ -1,8 +1,10 @@
 import type { WAY_NAMES, WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
+import { factLines } from './paper-source.ts';
 import { withoutColon } from './sale-pdf-words.ts';
 import type { SavedSale } from './sale-reading.ts';
 import type { TaxedLine } from './tax-in-prices.ts';
@@ -50,6 +52,8 @@ export function counterPostedAmounts(answer: unknown, currency: string): PostedA
 export const changeOf = ({ cash, tenderMinor }: CounterReceipt, total: bigint): bigint =>
   cash && tenderMinor > total ? tenderMinor - total : 0n;
 
+type NotOnReceipt = 'id' | 'customerId' | 'warehouseId' | 'notes' | 'dueDate' | 'discountMinor' | 'taxMinor';
+
 /** For the roll printer. `majorOf` writes minor units as plain decimals. */
 export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: bigint) => string): SavedSale {
   const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
@@ -70,7 +74,7 @@ export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: big
     total,
     paid: cash ? total : '0',
     ...(change > 0n && { change: majorOf(change) }),
-  };
+  } satisfies SaleColumns<NotOnReceipt>;
 }
 
 /** For a PDF on plain paper. */
@@ -86,7 +90,7 @@ export function counterReceiptDocument(
     business,
     title: say(['Sales receipt {number}', { number: no }]),
     party: party ?? say('Walk-in customer'),
-    partyLines: read.facts.map(([label, value]) => `${say(label)} ${value}`),
+    partyLines: factLines(read.facts),
     date: `${date}T${receipt.time}`,
     currency,
     columns: ['Item', 'Qty', 'Rate', 'Amount'],

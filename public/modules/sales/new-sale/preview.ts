@@ -1,3 +1,4 @@
+import type { SaleColumns } from '../../../../packages/database/offline/sale-terms.ts';
 import { printArea } from '../../../services/papers/print-area.ts';
 import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import { fillPrintArea } from '../../../services/papers/sale-print.ts';
@@ -39,5 +40,5 @@ function draftOf(bill: Bill, customer: string | undefined): SavedSale {
     tax_amount_exact: tax,
     total_exact: total,
     paid_exact: cartPaymentAmount(total, tender, method, currency, date),
-  };
+  } satisfies SaleColumns<'id' | 'warehouseId' | 'notes' | 'dueDate' | 'discountMinor' | 'taxMinor'>;
 }
