@@ -61,7 +61,7 @@ test('an invoice says at which rates its tax is, and who the buyer is for the ta
     { product_id: tea, qty: '3', unit_price: '9.99', tax_code: 'STD', tax_rate_ppm: 200_000 },
     { product_id: salt, qty: '1', unit_price: '5', tax_code: 'ZERO', tax_rate_ppm: 0 },
   ];
-  const taxes = [{ label: 'Tax 20%', amount: '5.99' }];
+  const taxes = [{ percent: '20', amount: '5.99' }];
   const partyLines = ['1 High Street', 'Leeds', 'Tax number GB 123'];
   expect(await invoiceOf([taxed])).toEqual({ taxes, names: ['Tea'], partyLines });
   expect(await invoiceOf([taxed, zero])).toEqual({ taxes, names: ['Tea · 20%', 'Salt · 0%'], partyLines });

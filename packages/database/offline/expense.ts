@@ -30,7 +30,10 @@ export interface OfflineExpense {
 }
 
 /** What the books keep of the terms themselves, as columns of `expenses` and in all that tells of one. */
-export type ExpenseColumns = WholeRow<OfflineExpense, 'paymentMethod' | 'expenseAccountCode' | 'cashAccountId'>;
+export type ExpenseColumns<Left extends keyof OfflineExpense = never> = WholeRow<
+  OfflineExpense,
+  'paymentMethod' | 'expenseAccountCode' | 'cashAccountId' | Left
+>;
 
 /** Records on this device what was spent from the cash in hand or the bank. */
 export function offlineExpense(local: LocalBook, expense: OfflineExpense): OutboxOperation {

@@ -6,7 +6,8 @@ import type { WholeRow } from '../../shared/whole.ts';
  * A sale as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million.
  *
  * A further field begins here, and the compiler names what else it needs: where terms are read and sent, the row of the book, the
- * feed and its way into another device, and what papers show. Its column is a new step in `packages/database/migrations.ts`.
+ * feed and its way into another device, and what papers show. Its column is a new step in `packages/database/migrations.ts`, with
+ * `PULL_AGAIN`: devices of the last release have left it out.
  */
 export interface OfflineSale {
   /** Minted and written back when absent. */

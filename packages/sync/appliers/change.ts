@@ -65,6 +65,11 @@ export function documentVersionIsHeld(stored: SqlRow | undefined, serverSeq: num
   return held !== '' && Number.isFinite(Number(held)) && Number(serverSeq) <= Number(held);
 }
 
+/** Books of earlier releases kept less of a document. The same version comes again to fill it in. */
+export const fillsIn = (row: SqlRow, stored: SqlRow): boolean =>
+  Number(row.server_seq) === Number(stored.server_seq) &&
+  Object.entries(row).some(([column, value]) => value !== null && stored[column] === null);
+
 export function masterDataIsNewer(db: SqliteLike, table: string, id: string, serverSeq: number): boolean {
   const held = db.get(`SELECT server_seq FROM ${table} WHERE id = ?`, [id])?.server_seq ?? '';
   if (held === '') return true;

@@ -2,13 +2,14 @@ import { insert, insertAll } from '../../database/insert.ts';
 import type { ExpenseColumns } from '../../database/offline/expense.ts';
 import type { PaymentColumns } from '../../database/offline/payment.ts';
 import type { PurchaseColumns } from '../../database/offline/purchase-terms.ts';
-import type { SqliteLike, SqlValue } from '../../database/sqlite-like.ts';
+import type { SqliteLike, SqlRow, SqlValue } from '../../database/sqlite-like.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import type { SyncChange } from '../wire.ts';
 import {
   type Apply,
   authoritativeTenant,
   documentVersionIsHeld,
+  fillsIn,
   idOf,
   linesOf,
   readPayload,
@@ -43,7 +44,7 @@ export const applyPurchase: Apply = (db, change) => {
     ...signedBy(change),
   } satisfies PurchaseColumns;
   if (deferNonCreatePending(db, 'purchase', id, change)) return WAITS;
-  if (isHeld(db, 'purchases', 'bill_no', id, change)) return undefined;
+  if (isHeld(db, 'purchases', 'bill_no', purchase)) return undefined;
 
   const earlier = db.all('SELECT * FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?', [tenant_id, id]);
   upsert(db, 'purchases', purchase, { created_at: new Date().toISOString() });
@@ -93,7 +94,6 @@ export const applyPayment: Apply = (db, change) => {
   const amount_minor = requiredSqlInteger(payload.amount_minor, 'Payment amount');
   keepAllocationHistory(db, change, id, payload.allocations);
   if (deferNonCreatePending(db, 'payment', id, change)) return WAITS;
-  if (isHeld(db, 'payments', 'payment_no', id, change)) return undefined;
 
   const payment = {
     id,
@@ -110,6 +110,7 @@ export const applyPayment: Apply = (db, change) => {
     payment_no_provisional: 0,
     ...signedBy(change),
   } satisfies PaymentColumns;
+  if (isHeld(db, 'payments', 'payment_no', payment)) return undefined;
   upsert(db, 'payments', payment, { created_at: new Date().toISOString() });
   for (const table of ['payment_allocations', 'payment_document_allocations']) {
     db.run(`DELETE FROM ${table} WHERE tenant_id = ? AND payment_id = ?`, [tenant_id, id]);
@@ -182,14 +183,14 @@ export const applyExpense: Apply = (db, change) => {
     ...signedBy(change),
   } satisfies ExpenseColumns;
   if (deferNonCreatePending(db, 'expense', id, change)) return WAITS;
-  if (isHeld(db, 'expenses', 'expense_no', id, change)) return undefined;
+  if (isHeld(db, 'expenses', 'expense_no', expense)) return undefined;
   upsert(db, 'expenses', expense, { created_at: new Date().toISOString() });
   return undefined;
 };
 
 const EXPENSE_FIELDS = ['id', 'expense_no', 'expense_date', 'amount_minor', 'currency'];
 
-function isHeld(db: SqliteLike, table: string, number: string, id: string, { server_seq }: SyncChange) {
-  const stored = db.get(`SELECT server_seq, ${number}_provisional AS provisional FROM ${table} WHERE id = ?`, [id]);
-  return documentVersionIsHeld(stored, server_seq);
+function isHeld(db: SqliteLike, table: string, number: string, row: SqlRow & { id: string; server_seq: number }) {
+  const stored = db.get(`SELECT *, ${number}_provisional AS provisional FROM ${table} WHERE id = ?`, [row.id]);
+  return stored !== undefined && documentVersionIsHeld(stored, row.server_seq) && !fillsIn(row, stored);
 }

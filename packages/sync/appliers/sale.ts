@@ -8,6 +8,7 @@ import {
   type Apply,
   authoritativeTenant,
   documentVersionIsHeld,
+  fillsIn,
   idOf,
   linesOf,
   type Payload,
@@ -30,20 +31,16 @@ export const applySale: Apply = (db, change) => {
   const id = idOf(payload);
   if (deferNonCreatePending(db, 'sale', id, change)) return WAITS;
 
-  const stored = db.get(
-    'SELECT server_seq, invoice_no_provisional AS provisional, notes, due_date FROM sales WHERE id = ?',
-    [id],
-  );
+  const stored = db.get('SELECT *, invoice_no_provisional AS provisional FROM sales WHERE id = ?', [id]);
   const earlier = {
     items: stored ? readLines(db, 'sale_items', tenant_id, id) : [],
     services: stored ? readLines(db, 'sale_service_items', tenant_id, id) : [],
   };
-  if (stored && documentVersionIsHeld(stored, change.server_seq)) {
-    const isSameVersion = Number(stored.server_seq) === Number(change.server_seq);
-    if (!isSameVersion || !bringsMore(payload, stored, earlier)) return undefined;
-  }
-
+  const held = documentVersionIsHeld(stored, change.server_seq) ? stored : undefined;
+  if (held && Number(held.server_seq) !== Number(change.server_seq)) return undefined;
   const sale = { tenant_id, ...readHeader(payload), ...signedBy(change) };
+  if (held && !fillsIn(sale, held) && !bringsLines(payload, earlier)) return undefined;
+
   upsert(db, 'sales', sale, { created_at: new Date().toISOString() });
   if (stored) {
     db.run('DELETE FROM sale_items WHERE tenant_id = ? AND sale_id = ?', [tenant_id, id]);
@@ -109,12 +106,9 @@ function readHeader(payload: Payload) {
 const readLines = (db: SqliteLike, table: 'sale_items' | 'sale_service_items', tenantId: string, saleId: string) =>
   db.all(`SELECT * FROM ${table} WHERE tenant_id = ? AND sale_id = ?`, [tenantId, saleId]);
 
-/** Books of earlier releases kept less of a sale; the same version comes again to fill it in. */
-function bringsMore(payload: Payload, stored: SqlRow, held: { items: SqlRow[]; services: SqlRow[] }): boolean {
+function bringsLines(payload: Payload, held: { items: SqlRow[]; services: SqlRow[] }): boolean {
   const services = linesOf(payload.service_items);
   return (
-    (stored.notes === null && payload.notes != null) ||
-    (stored.due_date === null && payload.due_date != null) ||
     (held.services.length === 0 && services.length > 0) ||
     lineDiffers(held.items, linesOf(payload.items)) ||
     lineDiffers(held.services, services)

@@ -1,6 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+import type { ExpenseColumns } from '../../../packages/database/offline/expense.ts';
 import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Dialog, Place } from '../../components/page.ts';
@@ -147,7 +148,7 @@ export async function expModal(
         tax_amount,
         payment_method,
         notes: [description, text('notes')].filter(Boolean).join(' — '),
-      };
+      } satisfies ExpenseColumns<'amountMinor' | 'expenseAccountId'>;
       const others = instruction
         ? { ...(source && payment_method !== 'ap' && { cash_account_id: source.id }) }
         : // The book on this device keeps no taxes. Without any, only what is zero-rated or exempt has a code to keep.

@@ -1,4 +1,5 @@
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
@@ -207,7 +208,7 @@ export async function openPartyPaymentReview({
               ...(treatment === 'advance' && { accounting_treatment: treatment }),
               ...(allocations.length > 0 && { allocations }),
               ...(reference && { reference }),
-            },
+            } satisfies PaymentColumns<'amountMinor' | 'method' | 'reference'>,
           };
         },
         question({ body }) {

@@ -1,5 +1,6 @@
 import { taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
+import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
@@ -286,7 +287,7 @@ export function saleOf(ticket: OpenTicket, preview: SaleBreakdown, id: string): 
       amount_received: cartPaymentAmount(preview.total, tender, method, preview.currency, date),
       ...(receipts.length > 0 && { payment_splits: structuredClone(receipts) }),
       notes,
-    },
+    } satisfies SaleColumns<'warehouseId' | 'discountMinor' | 'taxMinor'>,
     preview,
     ticket: { ...ticket, cart: structuredClone(ticket.cart), tax: null },
   };

@@ -1,3 +1,4 @@
+import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import { minorMoney } from '../../components/operations/amounts.ts';
@@ -90,7 +91,7 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
       unit_cost,
       expense_account_id,
     })),
-  };
+  } satisfies PurchaseColumns<'warehouseId' | 'taxMinor'>;
 }
 
 /** What the supplier's bill comes to. Fails while something is missing. */

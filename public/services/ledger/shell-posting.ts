@@ -1,3 +1,6 @@
+import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
+import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
+import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import type { AuthorityResult } from '../../shared/authority-result.ts';
@@ -101,7 +104,7 @@ function saleBody(deps: DocumentDependencies, sale: SaleDraft, customer: Party |
     ...(tax_rate_ppm !== null && { tax_rate_ppm }),
     ...(sale.way && { payment_method: sale.way }),
     ...(sale.ref && { notes: receiptNote(sale.ref) }),
-  };
+  } satisfies SaleColumns<'currency' | 'warehouseId' | 'notes' | 'dueDate' | 'taxMinor'>;
 }
 
 function purchaseBody(deps: DocumentDependencies, bill: PurchaseDraft, supplier: Party | null): object {
@@ -128,7 +131,7 @@ function purchaseBody(deps: DocumentDependencies, bill: PurchaseDraft, supplier:
     ...tax,
     keeps_count: bill.keepsCount ?? null,
     ...(isZeroRated && tax_rate_ppm === 0 && zeroTaxCode && { tax_code: 'ZERO' }),
-  };
+  } satisfies PurchaseColumns<'currency' | 'warehouseId' | 'taxMinor'>;
 }
 
 /** What the supplier says the tax is; the engine compares it with its own figure. */
@@ -157,7 +160,7 @@ function paymentBody(deps: DocumentDependencies, payment: PaymentDraft, party: P
     ...(reference && { reference: String(reference) }),
     ...(saleId && { sale_id: String(saleId) }),
     ...(purchaseId && { purchase_id: String(purchaseId) }),
-  };
+  } satisfies PaymentColumns<'currency' | 'cashAccountId' | 'reference'>;
 }
 
 /** Reads the lines in turn. The first one that the server wouldn't understand refuses the document. */

@@ -14,6 +14,7 @@ import {
   type DocumentContent,
   reviewedDocumentActions,
 } from '../merchant-document-actions.ts';
+import { paymentLines } from './payment-history-document.ts';
 
 /** The payment that was posted against an invoice or a bill. */
 export interface PaymentRequest {
@@ -90,6 +91,7 @@ const paperOf = (receipt: Fields): DocumentContent => ({
   kind: 'voucher',
   title: say('Payment receipt'),
   party: String(receipt.party_name ?? '—'),
+  partyLines: paymentLines(receipt),
   currency: String(receipt.currency),
   date: String(receipt.payment_date),
   columns: ['Document', 'Source / received into', 'Amount'],

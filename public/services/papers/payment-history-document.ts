@@ -1,3 +1,4 @@
+import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
@@ -16,7 +17,7 @@ import {
 } from '../answers/answer-reading.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { isSettlement } from '../parties/party-context.ts';
-import { needTodaysDecimals, paperAmounts, paperTitle } from './paper-source.ts';
+import { factLines, factsOf, needTodaysDecimals, paperAmounts, paperTitle } from './paper-source.ts';
 
 /** The payment that a person chose among the documents of a party. */
 export interface PaymentSelection {
@@ -69,6 +70,7 @@ export function paymentHistoryContent(source: unknown, selection: PaymentSelecti
     kind: 'voucher',
     title: paperTitle(`${say(words.title)} · ${reference}`, status),
     party: name,
+    partyLines: paymentLines(payment),
     currency,
     date,
     columns: ['Description', 'Method', 'Amount'],
@@ -83,6 +85,14 @@ export function paymentHistoryContent(source: unknown, selection: PaymentSelecti
     ].join('\n'),
   };
 }
+
+/** What both papers of a payment say below its party. So far all that it states has a place of its own there. */
+export const paymentLines = (payment: Fields): string[] =>
+  factLines(factsOf(payment, {} satisfies PaymentColumns<OnBothPapers>));
+
+type OnBothPapers =
+  | ('id' | 'direction' | 'partyId' | 'amountMinor' | 'currency')
+  | ('paymentDate' | 'method' | 'cashAccountId' | 'reference');
 
 function findPayment(source: unknown, { id, reference, currency, settlement }: PaymentSelection): Fields {
   const rows = must(isList, 'Current payment history is unavailable')(fieldsOf(source).rows);

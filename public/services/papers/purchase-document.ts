@@ -1,3 +1,4 @@
+import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import {
@@ -13,7 +14,7 @@ import {
 } from '../answers/answer-reading.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
-import { paperAmounts } from './paper-source.ts';
+import { factLines, factsOf, paperAmounts } from './paper-source.ts';
 import { taxInPrices } from './tax-in-prices.ts';
 
 /** The paper of a saved purchase, in the figures that were saved. `id` is the purchase that the person sees. */
@@ -57,6 +58,11 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
     kind: 'bill',
     title: say(['Purchase {number}', { number }]),
     party: isNamed ? supplier : say('No supplier linked'),
+    partyLines: factLines(
+      factsOf(purchase, { warehouse_id: undefined } satisfies PurchaseColumns<
+        'id' | 'supplierId' | 'purchaseDate' | 'currency' | 'taxMinor'
+      >),
+    ),
     currency,
     date,
     columns: ['Item', 'Quantity', 'Unit cost', 'Saved line amount'],

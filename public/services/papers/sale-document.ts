@@ -3,19 +3,16 @@ import { say } from '../../core/phrases.ts';
 import type { DeliveryResult } from '../../core/save-file.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { pageMoney } from '../../shared/money.ts';
-import { isFilledList, isIdentityText } from '../answers/answer-reading.ts';
+import { isFilledList, isIdentityText, must, refuse } from '../answers/answer-reading.ts';
 import { currentGeneration, deliverPdf, documentPlatform } from '../document-delivery.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
-import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
-import { type Buyer, buyerLines } from './buyer-lines.ts';
+import { savedTaxLabel } from '../tax-review-policy.ts';
 import { documentIdentity, type LetterheadSettings, pdfIdentityLines } from './letterhead.ts';
-import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
-import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
+import { readSale, type SaleDocumentKind, type SaleReading, type SavedSale } from './sale-reading.ts';
 
-/** A saved sale as it is printed. All amounts are the saved texts, never below zero. */
-export interface SaleDocument {
+/** A saved sale as its PDF shows it. */
+export interface SaleDocument extends SaleReading {
   readonly kind: SaleDocumentKind;
   readonly paper: SalePaperName;
   readonly number: string;
@@ -23,67 +20,14 @@ export interface SaleDocument {
   /** What a receipt says: the hour too, where it is known, and how it was paid. */
   readonly soldOn: string;
   readonly method: string;
-  /** Until when an invoice has to be paid; empty where nobody said. */
-  readonly due: string;
-  /** The sale was taken back: nobody may take its papers for valid ones. */
-  readonly isVoid: boolean;
   readonly currency: string;
   readonly business: string;
   readonly party: string;
-  /** Where the customer is, and his tax number: he needs them on an invoice to claim the tax. */
-  readonly partyLines: readonly string[];
   readonly letterhead: { readonly logo: string; readonly lines: readonly string[]; readonly footer: string };
   readonly taxClassification: string;
-  /** The prices of its lines have their tax in them. */
-  readonly holdsTax: boolean;
-  readonly lines: readonly SaleDocumentLine[];
-  readonly subtotal: string;
-  readonly discount: string;
-  /** The tax, apart for each rate. */
-  readonly taxes: readonly { readonly label: string; readonly amount: string }[];
-  readonly total: string;
-  readonly paid: string;
-  /** What went back of it over the counter; empty for most sales, as is the next. */
-  readonly change: string;
-  /** What returns and credits took off. */
-  readonly credited: string;
-  readonly balance: string;
 }
 
-export interface SaleDocumentLine {
-  readonly name: string;
-  readonly qty: string;
-  /** Without zeros at the end. */
-  readonly shownQty: string;
-  readonly rate: string;
-  readonly amount: string;
-}
-
-export type SaleDocumentKind = 'invoice' | 'receipt';
 export type SalePaperName = 'a4' | '80mm' | '58mm';
-
-/** A sale as the server saved it. */
-export interface SavedSale extends Buyer {
-  readonly invoice_no?: unknown;
-  readonly status?: unknown;
-  /** With its hour, as in 2026-03-10T19:27, or without. */
-  readonly sale_date?: unknown;
-  /** In words. */
-  readonly payment_method?: unknown;
-  readonly change?: unknown;
-  readonly due_date?: unknown;
-  readonly currency?: unknown;
-  readonly customer_id?: unknown;
-  readonly customer_name?: unknown;
-  readonly items?: unknown;
-  readonly subtotal_exact?: unknown;
-  readonly discount_exact?: unknown;
-  readonly tax_amount_exact?: unknown;
-  readonly total_exact?: unknown;
-  readonly paid_exact?: unknown;
-  readonly credited_exact?: unknown;
-  readonly tax_snapshot?: TaxSnapshot | null;
-}
 
 /** The papers of each document; the first is the usual one. */
 export const SALE_PAPERS: Readonly<Record<SaleDocumentKind, readonly [SalePaperName, ...SalePaperName[]]>> = {
@@ -135,60 +79,36 @@ export function saleDocument(
   }
   if (customer_id && !isIdentityText(customer)) throw new Error('Customer identity is unavailable');
 
-  const exact = (value: unknown): string => {
-    const text = exactText(value);
-    if (text.startsWith('-')) throw new Error('Canonical document amount is invalid');
-    amountMinor(text, currency, date);
-    return text;
-  };
-  const minor = (text: string) => amountMinor(text, currency, date);
-  const taxed = items.map((item) => taxedLine(item, minor));
-  const read = items.map((item) => documentLine(item as SavedItem, exact));
-  const names = withRates(read.map(({ name }, at) => ({ name, percent: taxed[at]?.percent })));
-  const lines = read.map((line, at) => ({ ...line, name: names[at] ?? line.name }));
-  const [subtotal, tax] = [exact(sale.subtotal_exact), exact(sale.tax_amount_exact)];
-  const words = taxInPrices(
-    lines.map(({ amount }) => minor(amount)),
-    minor(subtotal),
-    minor(tax),
-  );
+  const exactText = must(isSignedDecimal, 'Canonical document amount is unavailable');
+  const read = readSale(sale, kind, {
+    minor(value) {
+      const amount = amountMinor(exactText(value), currency, date);
+      return amount < 0n ? refuse('Canonical document amount is invalid') : amount;
+    },
+    name: (value) => must(isIdentityText, 'Document line name is unavailable')(value).trim(),
+    quantity: (value) => saleQuantity(exactText(value)),
+  });
   const identity = documentIdentity(settings);
-  const { paid, credited = '', change = '' } = receivedOf(sale);
   return {
+    ...read,
     kind,
     paper,
     number,
     date,
     soldOn: String(sale.sale_date),
     method: sale.payment_method ? say(String(sale.payment_method)) : '',
-    due: (kind === 'invoice' && financialDate(sale.due_date)) || '',
-    isVoid: sale.status === 'void',
     currency,
     business,
     party: isIdentityText(customer) ? customer : say('Walk-in customer'),
-    partyLines: kind === 'invoice' ? buyerLines(sale) : [],
     letterhead: {
       logo: kind === 'invoice' ? identity.logo : '',
       lines: pdfIdentityLines(identity),
       footer: identity.footer,
     },
-    taxClassification: [...savedTaxLabel(sale.tax_snapshot).split(' · '), words.note]
+    taxClassification: [...savedTaxLabel(sale.tax_snapshot).split(' · '), read.words.note]
       .filter(Boolean)
       .map(say)
       .join(' · '),
-    holdsTax: words.note !== '',
-    lines,
-    subtotal,
-    discount: exact(sale.discount_exact),
-    taxes: taxByRate(taxed, minor(tax)).map(({ percent, tax: amount }) => ({
-      label: say(taxLabel(percent)).replace(/:$/, ''),
-      amount: percent ? pageMoney().format(amount, currency, date) : tax,
-    })),
-    total: exact(sale.total_exact),
-    paid: exact(paid),
-    change: change && exact(change),
-    credited: credited && exact(credited),
-    balance: receiptBalanceExact(sale),
   };
 }
 
@@ -231,29 +151,3 @@ export async function exportSavedSalePdf(
 const fileName = ({ number }: SaleDocument) => `${number.replace(/[/\\]/g, '_')}.pdf`;
 
 const renderWhenNeeded = async (document: SaleDocument) => (await import('./sale-pdf.ts')).renderSalePdf(document);
-
-interface SavedItem {
-  readonly product_name?: unknown;
-  readonly service_name?: unknown;
-  readonly qty_exact?: unknown;
-  readonly rate_exact?: unknown;
-  readonly amount_exact?: unknown;
-}
-
-function documentLine(item: SavedItem | null, exact: (value: unknown) => string): SaleDocumentLine {
-  const name = item?.product_name || item?.service_name;
-  if (!isIdentityText(name)) throw new Error('Document line name is unavailable');
-  const qty = exactText(item?.qty_exact);
-  return {
-    name: name.trim(),
-    qty,
-    shownQty: saleQuantity(qty),
-    rate: exact(item?.rate_exact),
-    amount: exact(item?.amount_exact),
-  };
-}
-
-function exactText(value: unknown): string {
-  if (isSignedDecimal(value)) return value;
-  throw new Error('Canonical document amount is unavailable');
-}

@@ -1,4 +1,5 @@
 import type { PDFImage, PDFPage } from 'pdf-lib';
+import { factLines } from './paper-source.ts';
 import type { SaleDocument } from './sale-document.ts';
 import { mustFit } from './sale-pdf-ink.ts';
 import { type Block, centered, drawRule, endsOf, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
@@ -36,6 +37,7 @@ export function rollHead(sheet: Sheet, title: string, document: SaleDocument): B
     },
     ...plain(`${words.customer}: ${document.party}`, size),
     ...(document.method ? plain(`${words.payment}: ${document.method}`, size) : []),
+    ...factLines(document.facts).flatMap((fact) => plain(fact, size)),
     ...plain(`${words.currency} ${document.currency}`, small),
     ruled(sheet, 5, 0.6),
   ];
@@ -90,25 +92,15 @@ export function pageHead(sheet: Sheet, head: PageHead, logo: SaleLogo | null): B
 }
 
 /** What the items of a sale come to. */
-export function totals(sheet: Sheet, document: SaleDocument): Block {
+export function totals(sheet: Sheet, taxClassification: string, all: readonly Sum[]): Block {
   const { ink, inner, small, words } = sheet;
-  const classification = document.taxClassification && `${words.taxStatus} ${document.taxClassification}`;
+  const classification = taxClassification && `${words.taxStatus} ${taxClassification}`;
   return pile([
     gap(6),
     ...(classification ? ink.wrap(classification, small, inner) : []).map((line) =>
       lineBlock(sheet, line, 1.4, sheet.start.x, sheet.start.align),
     ),
-    ...sums(sheet, [
-      { label: document.holdsTax ? words.beforeTax : words.subtotal, amount: document.subtotal },
-      ...(/[1-9]/.test(document.discount) ? [{ label: words.discount, amount: `-${document.discount}` }] : []),
-      ...document.taxes,
-      { label: words.total, amount: `${document.currency} ${document.total}`, isTotal: true },
-      { label: words.paid, amount: document.paid },
-      ...(document.change ? [{ label: words.change, amount: document.change }] : []),
-      ...(document.credited ? [{ label: words.credited, amount: document.credited }] : []),
-      // Nobody owes what was taken back.
-      ...(document.isVoid ? [] : [{ label: words.balance, amount: document.balance }]),
-    ]),
+    ...sums(sheet, all),
     gap(4),
   ]);
 }

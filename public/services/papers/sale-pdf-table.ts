@@ -16,7 +16,7 @@ interface Column {
 }
 
 /** The items, with their figures beside them, or below them where the paper is too narrow for that. */
-export function itemTable(sheet: Sheet, { lines }: SaleDocument): Block[] {
+export function itemTable(sheet: Sheet, lines: SaleDocument['lines']): Block[] {
   const { ink, isPage, left, right, size, words } = sheet;
   const spacing = isPage ? 10 : 4;
   const column = (title: string, texts: readonly string[], place: (width: number) => number): Column => {

@@ -1,4 +1,4 @@
-import { say } from '../../core/phrases.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 
 export type SaleWords = ReturnType<typeof saleWords>;
 
@@ -6,8 +6,7 @@ export type SaleWords = ReturnType<typeof saleWords>;
 export const saleWords = () => ({
   number: say('No.'),
   date: say('Date'),
-  due: label('Due'),
-  customer: label('Customer'),
+  customer: withoutColon('Customer:'),
   billTo: say('Bill to'),
   currency: say('Amounts in'),
   item: say('Item'),
@@ -16,16 +15,9 @@ export const saleWords = () => ({
   amount: say('Amount'),
   stacked: say('Item · Qty x Rate'),
   taxStatus: say('Tax status:'),
-  subtotal: label('Subtotal'),
-  beforeTax: label('Subtotal before tax'),
-  discount: label('Discount'),
   total: say('Total'),
-  payment: label('Payment'),
-  paid: label('Paid'),
-  change: label('Change'),
-  credited: label('Returns and credits'),
-  balance: label('Balance due'),
+  payment: withoutColon('Payment:'),
 });
 
-/** Printed papers have a colon behind these words, and are translated with it. */
-const label = (word: string) => say(`${word}:`).replace(/:$/, '');
+/** Printed papers have a colon behind some words, and are translated with it. */
+export const withoutColon = (label: Phrase) => say(label).replace(/:$/, '');

@@ -8,7 +8,8 @@ import { footer, pageHead, rollHead, totals } from './sale-pdf-blocks.ts';
 import { saleInk } from './sale-pdf-ink.ts';
 import { type Block, heightOf, layOut, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
 import { itemTable } from './sale-pdf-table.ts';
-import { type SaleWords, saleWords } from './sale-pdf-words.ts';
+import { type SaleWords, saleWords, withoutColon } from './sale-pdf-words.ts';
+import { saleSums } from './sale-reading.ts';
 import { writtenAmount, writtenDay } from './written-document.ts';
 
 /** The tallest page, in points, that readers of PDFs take. */
@@ -21,65 +22,55 @@ const TILT = Math.PI / 6;
 
 /** Draws a sale on its paper: an invoice on A4, a receipt on a roll. */
 export async function renderSalePdf(
-  saved: SaleDocument,
+  document: SaleDocument,
   createPdf: () => Promise<PDFDocument> = () => PDFDocument.create(),
   options?: PdfTextOptions,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const { kind, lines } = saved ?? {};
-  if (!(kind === 'invoice' || kind === 'receipt') || !Array.isArray(lines)) {
+  const { kind, lines: saved } = document ?? {};
+  if (!(kind === 'invoice' || kind === 'receipt') || !Array.isArray(saved)) {
     throw new Error('Complete sale document is unavailable');
   }
-  const document = withWrittenAmounts(saved);
+  // With their thousands apart, but on the narrowest roll, which has no room for that.
+  const write = (amount: string) => (paperOf(document) === '58mm' ? amount : writtenAmount(amount, document));
+  const lines = saved.map((line) => ({ ...line, rate: write(line.rate), amount: write(line.amount) }));
   const title = say(saleTitle(kind, document.isVoid)).toUpperCase();
   const words = saleWords();
   const pdf = await createPdf();
   const { business, number, party, method, letterhead, taxClassification } = document;
   const own = [business, number, party, method, ...document.partyLines, ...letterhead.lines, letterhead.footer];
-  const labels = [taxClassification, ...document.taxes.map(({ label }) => label), ...Object.values(words)];
+  const sums = saleSums(document).map(({ of, label, amount }) =>
+    of === 'total'
+      ? { label: words.total, amount: `${document.currency} ${write(amount)}`, isTotal: true }
+      : { label: withoutColon(label), amount: write(amount) },
+  );
+  const facts = document.facts.map(([label, value]) => `${withoutColon(label)} ${value}`);
+  const labels = [taxClassification, ...sums.map(({ label }) => label), ...facts, ...Object.values(words)];
   const written = [...own, title, pageNumber(1, 1), ...labels];
   const ink = await saleInk(pdf, [...written, ...lines.map(({ name }) => name)], options);
   const sheet = sheetOf(SALE_PAPER[paperOf(document)], ink, words);
   const logo = sheet.isPage ? await embedLogo(pdf, letterhead.logo) : null;
   const blocks = [
-    ...(sheet.isPage ? pageHead(sheet, headOf(document, title, words), logo) : rollHead(sheet, title, document)),
-    ...itemTable(sheet, document),
-    totals(sheet, document),
+    ...(sheet.isPage ? pageHead(sheet, headOf(document, title, words, facts), logo) : rollHead(sheet, title, document)),
+    ...itemTable(sheet, lines),
+    totals(sheet, taxClassification, sums),
     ...footer(sheet, letterhead.footer),
   ];
   drawPages(pdf, sheet, blocks, { name: `${title} ${number}`, isVoid: document.isVoid });
   return new Uint8Array(await pdf.save());
 }
 
-const headOf = ({ number, date, due, letterhead, ...document }: SaleDocument, title: string, words: SaleWords) => ({
+const headOf = (
+  { number, date, letterhead, ...document }: SaleDocument,
+  title: string,
+  words: SaleWords,
+  facts: readonly string[],
+) => ({
   ...document,
   title,
   lines: letterhead.lines,
-  facts: [
-    `${words.number} ${number}`,
-    `${words.date} ${writtenDay(date)}`,
-    ...(due ? [`${words.due} ${writtenDay(due)}`] : []),
-  ],
+  facts: [`${words.number} ${number}`, `${words.date} ${writtenDay(date)}`, ...facts],
   partyLabel: words.billTo,
 });
-
-/** With their thousands apart, but on the narrowest roll, which has no room for that. */
-function withWrittenAmounts(document: SaleDocument): SaleDocument {
-  if (paperOf(document) === '58mm') return document;
-  const { lines, subtotal, discount, taxes, total, paid, change, credited, balance } = document;
-  const write = (amount: string) => writtenAmount(amount, document);
-  return {
-    ...document,
-    lines: lines.map((line) => ({ ...line, rate: write(line.rate), amount: write(line.amount) })),
-    subtotal: write(subtotal),
-    discount: write(discount),
-    taxes: taxes.map((tax) => ({ ...tax, amount: write(tax.amount) })),
-    total: write(total),
-    paid: write(paid),
-    change: change && write(change),
-    credited: credited && write(credited),
-    balance: write(balance),
-  };
-}
 
 function paperOf({ kind, paper }: SaleDocument): SalePaperName {
   if (kind === 'invoice') return 'a4';

@@ -2,13 +2,11 @@ import { addStyle } from '../../core/add-style.ts';
 import { fmt } from '../../core/fmt.ts';
 import { esc, html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
-import { pageMoney } from '../../shared/money.ts';
 import look from '../../styles/sale-print.css';
-import { isIdentityText } from '../answers/answer-reading.ts';
+import { isIdentityText, isText, must, refuse } from '../answers/answer-reading.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import { savedTaxLabel } from '../tax-review-policy.ts';
-import { buyerLines } from './buyer-lines.ts';
 import {
   currentLetterhead,
   type DocumentIdentity,
@@ -17,17 +15,9 @@ import {
   type LetterheadSettings,
 } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
-import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
-import { type SavedSale, salePaper, saleTitle } from './sale-document.ts';
-import { taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
+import { salePaper, saleTitle } from './sale-document.ts';
+import { readSale, type SavedSale, saleSums } from './sale-reading.ts';
 import { writtenAmount, writtenDay } from './written-document.ts';
-
-/** A sale as the server saved it, or a draft that is numbered "DRAFT". An exact field goes before its older name. */
-export interface PrintedSale extends SavedSale {
-  readonly subtotal?: unknown;
-  readonly discount?: unknown;
-  readonly tax_amount?: unknown;
-}
 
 export interface PrintOptions {
   /** The confirmed letterhead; without it, the one of the settings. */
@@ -38,7 +28,7 @@ export interface PrintOptions {
 
 /** Lays a sale out on the print area; the caller opens the print dialog. A sale that doesn't add up is refused. */
 export function fillPrintArea(
-  sale: PrintedSale,
+  sale: SavedSale,
   settings: LetterheadSettings | null | undefined,
   { identity = currentLetterhead(settings), layout = 'thermal' }: PrintOptions = {},
 ): void {
@@ -46,74 +36,42 @@ export function fillPrintArea(
   const { items, invoice_no: number, currency, payment_method: method } = sale;
   if (!Array.isArray(items) || items.length === 0) throw new Error('Receipt lines are unavailable');
   const date = financialDate(sale.sale_date);
-  const due = financialDate(sale.due_date);
   if (!date || !isIdentityText(number)) throw new Error('Receipt date or public number is unavailable');
   if (!identity.name) throw new Error('Business identity is unavailable');
 
-  const minor = (value: unknown): bigint => {
-    const amount = amountMinor(value, currency, date);
-    if (amount < 0n) throw new Error('Receipt amount is invalid');
-    return amount;
-  };
-  const exact = (value: unknown) => {
-    minor(value);
-    return figure(writtenAmount(String(value), { currency: String(currency), date }));
-  };
   const isDraft = number === 'DRAFT';
   const isInvoice = kind === 'invoice';
-  const isVoid = sale.status === 'void';
-  const taxed = items.map((item) => taxedLine(item, minor));
-  const names = withRates(
-    items.map((item, at) => ({
-      name: String(item?.product_name ?? item?.service_name ?? item?.name ?? ''),
-      percent: taxed[at]?.percent,
-    })),
-  );
-  const rows = items.map((item: Readonly<Record<string, unknown>> | null, at) => {
-    const quantity = item?.qty_exact ?? item?.qty;
-    if (typeof quantity !== 'string') throw new Error('Receipt quantity is unavailable');
-    const figures = [
-      figure(saleQuantity(quantity)),
-      exact(item?.rate_exact ?? item?.price),
-      exact(item?.amount_exact ?? item?.amount),
-    ];
-    const name = names[at];
-    if (!isIdentityText(name)) throw new Error('Receipt line name is unavailable');
-    const cells = [...(isInvoice ? [figure(at + 1)] : []), ownText(name), ...figures];
+  const read = readSale(sale, kind, {
+    minor(value) {
+      const amount = amountMinor(value, currency, date);
+      return amount < 0n ? refuse('Receipt amount is invalid') : amount;
+    },
+    name: must(isIdentityText, 'Receipt line name is unavailable'),
+    quantity: (value) => saleQuantity(must(isText, 'Receipt quantity is unavailable')(value)),
+  });
+  const exact = (amount: string) => figure(writtenAmount(amount, { currency: String(currency), date }));
+  const rows = read.lines.map(({ name, shownQty, rate, amount }, at) => {
+    const number = isInvoice ? [figure(at + 1)] : [];
+    const cells = [...number, ownText(name), figure(shownQty), exact(rate), exact(amount)];
     return html`<tr>${all(cells.map((cell) => html`<td>${cell}</td>`))}</tr>`;
   });
-  const [subtotal, tax] = [sale.subtotal_exact ?? sale.subtotal, sale.tax_amount_exact ?? sale.tax_amount];
-  const amounts = items.map((item) => minor(item?.amount_exact ?? item?.amount));
-  const words = taxInPrices(amounts, minor(subtotal), minor(tax));
-  const discount = sale.discount_exact ?? sale.discount;
-  const discounted = exact(discount);
-  minor(sale.total_exact);
-  const total = figure(fmt.money(String(sale.total_exact), String(currency), date));
-  const { paid, credited } = receivedOf(sale);
-  const totals = [
-    row(`${words.subtotal}:`, exact(subtotal)),
-    minor(discount) > 0n ? row('Discount:', safeHtml(html`<bdi dir="ltr">-${discounted}</bdi>`)) : '',
-    ...taxByRate(taxed, minor(tax)).map(({ percent, tax: part }) =>
-      row(taxLabel(percent), exact(percent ? pageMoney().format(part, String(currency), date) : tax)),
-    ),
-    row('TOTAL:', total, 'sale-paper__total'),
-    row('Paid:', exact(paid)),
-    credited ? row('Returns and credits:', exact(credited)) : '',
-    // Nobody owes what was taken back.
-    isVoid ? '' : row('Balance due:', exact(receiptBalanceExact(sale))),
-  ];
-  const about = (isInvoice ? buyerLines(sale) : []).map((line) => html`<br>${ownText(line)}`);
+  const totals = saleSums(read).map(({ of, label, amount }) =>
+    of === 'total'
+      ? row(label, figure(fmt.money(amount, String(currency), date)), 'sale-paper__total')
+      : row(label, exact(amount)),
+  );
+  const about = read.partyLines.map((line) => html`<br>${ownText(line)}`);
   const columns = [...(isInvoice ? ['#'] : []), 'Item', 'Qty', 'Rate', 'Amount'];
 
   const markup = html`<article class="sale-paper sale-paper--${layout}">
     <header>
       <div>${safeHtml(identityHeaderHtml(identity, esc))}</div>
       <div>
-        <h2>${inMarkup(saleTitle(kind, isVoid))}</h2>
+        <h2>${inMarkup(saleTitle(kind, read.isVoid))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>
         <p><time datetime="${date}" data-no-i18n>${isInvoice ? fmt.date(date) : writtenDay(String(sale.sale_date))}</time></p>
         ${safeHtml(!isInvoice && method ? html`<p>${inMarkup('Payment:')} ${inMarkup(String(method))}</p>` : '')}
-        ${safeHtml(isInvoice && due ? html`<p>${inMarkup('Due:')} ${ownText(fmt.date(due))}</p>` : '')}
+        ${all(read.facts.map(([label, value]) => html`<p>${inMarkup(label)} ${ownText(value)}</p>`))}
       </div>
     </header>
     <p class="sale-paper__about">
@@ -126,7 +84,7 @@ export function fillPrintArea(
     </table>
     <section>
       <p>${taxStatus(sale, isDraft)}</p>
-      ${safeHtml(words.note && html`<p>${inMarkup(words.note)}</p>`)}
+      ${safeHtml(read.words.note && html`<p>${inMarkup(read.words.note)}</p>`)}
       ${all(totals)}
     </section>
     ${safeHtml(identityFooterHtml(identity, esc))}
@@ -146,12 +104,12 @@ const row = (label: Phrase, value: TrustedMarkup, kind = '') =>
 const ownText = (value: unknown) => safeHtml(html`<bdi data-no-i18n>${value}</bdi>`);
 const figure = (value: unknown) => safeHtml(html`<bdi class="num" dir="ltr" data-no-i18n>${value}</bdi>`);
 
-function customerOf({ customer_id: id, customer_name: name }: PrintedSale): TrustedMarkup {
+function customerOf({ customer_id: id, customer_name: name }: SavedSale): TrustedMarkup {
   if (isIdentityText(name)) return ownText(name);
   return inMarkup(id ? 'Name unavailable' : 'Walk-in customer');
 }
 
-function taxStatus({ tax_snapshot: snapshot }: PrintedSale, isDraft: boolean): TrustedMarkup {
+function taxStatus({ tax_snapshot: snapshot }: SavedSale, isDraft: boolean): TrustedMarkup {
   if (isDraft) return inMarkup('Draft tax classification — review before posting');
   const labels = savedTaxLabel(snapshot)
     .split(' · ')

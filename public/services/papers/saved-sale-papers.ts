@@ -10,8 +10,9 @@ import type { OwnedWorkflow } from '../view-workflow.ts';
 import { printArea } from './print-area.ts';
 import { SETTLED_BY } from './receipt-share.ts';
 import { reviewedDocumentIdentity } from './reviewed-letterhead.ts';
-import { exportSavedSalePdf, type SaleDocumentKind, salePaper } from './sale-document.ts';
+import { exportSavedSalePdf, salePaper } from './sale-document.ts';
 import { fillPrintArea, type PrintOptions } from './sale-print.ts';
+import type { SaleDocumentKind } from './sale-reading.ts';
 import { printThermalReceipt } from './thermal-receipt.ts';
 
 export type NamedSale = Record<string, unknown> & { customer_id?: string | null };

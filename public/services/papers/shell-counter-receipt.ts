@@ -1,10 +1,14 @@
 import type { WAY_NAMES, WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
-import { type TaxedLine, taxByRate, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
-import type { ReceiptSale } from './thermal-receipt.ts';
+import { factLines } from './paper-source.ts';
+import { withoutColon } from './sale-pdf-words.ts';
+import type { SavedSale } from './sale-reading.ts';
+import type { TaxedLine } from './tax-in-prices.ts';
+import { readReceipt, receiptSums } from './thermal-receipt.ts';
 
 /** What the engine posted, in minor units and as the sale's record holds it. */
 export interface PostedAmounts {
@@ -48,8 +52,10 @@ export function counterPostedAmounts(answer: unknown, currency: string): PostedA
 export const changeOf = ({ cash, tenderMinor }: CounterReceipt, total: bigint): bigint =>
   cash && tenderMinor > total ? tenderMinor - total : 0n;
 
+type NotOnReceipt = 'id' | 'customerId' | 'warehouseId' | 'notes' | 'dueDate' | 'discountMinor' | 'taxMinor';
+
 /** For the roll printer. `majorOf` writes minor units as plain decimals. */
-export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: bigint) => string): ReceiptSale {
+export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: bigint) => string): SavedSale {
   const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
   const change = changeOf(receipt, totalMinor);
   return {
@@ -68,7 +74,7 @@ export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: big
     total,
     paid: cash ? total : '0',
     ...(change > 0n && { change: majorOf(change) }),
-  };
+  } satisfies SaleColumns<NotOnReceipt>;
 }
 
 /** For a PDF on plain paper. */
@@ -76,43 +82,25 @@ export function counterReceiptDocument(
   receipt: CounterReceipt,
   { business, online, majorOf }: { business: string; online: boolean; majorOf: (minor: bigint) => string },
 ): AccountingDocumentModel {
-  const { no, date, party, payName, currency, lines, sub, disc, tax, total, totalMinor, cash } = receipt;
-  const change = changeOf(receipt, totalMinor);
-  const minor = (text: string) => amountMinor(text, currency, date);
-  const words = taxInPrices(
-    lines.map(({ amount }) => minor(amount)),
-    minor(sub),
-    minor(tax),
-  );
-  const names = withRates(lines);
-  const taxes = taxByRate(lines, minor(tax)).map(({ percent, tax: part }): [string, string] => [
-    say(taxLabel(percent)).replace(/:$/, ''),
-    majorOf(part),
-  ]);
-  const totals: [string, string][] = [
-    [words.subtotal, sub],
-    ['Discount', disc],
-    ...taxes,
-    ['Total', total],
-    [say(['Paid ({method})', { method: say(payName) }]), majorOf(cash ? totalMinor + change : 0n)],
-    ['Change due', majorOf(change)],
-  ];
-  const ifAny = ['Discount', ...taxes.map(([label]) => label), 'Change due'];
+  const { no, date, party, payName, currency } = receipt;
+  const read = readReceipt(counterReceiptSale(receipt, majorOf));
+  const sums = receiptSums(read, say(payName)).filter(({ of }) => of !== 'balance');
   return {
     kind: 'invoice',
     business,
     title: say(['Sales receipt {number}', { number: no }]),
     party: party ?? say('Walk-in customer'),
+    partyLines: factLines(read.facts),
     date: `${date}T${receipt.time}`,
     currency,
     columns: ['Item', 'Qty', 'Rate', 'Amount'],
     columnWidths: [223, 70, 115, 115],
     amountColumns: [2, 3],
     quantityColumns: [1],
-    rows: lines.map(({ qty, rate, amount }, at) => [names[at] ?? '', qty, rate, amount]),
-    totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
+    rows: read.lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
+    totals: sums.map(({ of, label, amount }) => [of === 'total' ? 'Total' : withoutColon(label), amount]),
     notes: [
-      words.note && `${say(words.note)}.`,
+      read.words.note && `${say(read.words.note)}.`,
       say(online ? 'Counter sale.' : 'Counter sale saved on this device; it uploads when the connection returns.'),
     ]
       .filter(Boolean)

@@ -15,6 +15,7 @@ import type { DocumentContent } from '../merchant-document-actions.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
 import { buyerLines } from './buyer-lines.ts';
 import { paperAmounts, paperTitle } from './paper-source.ts';
+import { withoutColon } from './sale-pdf-words.ts';
 import { taxByRate, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 
 /** An invoice or a bill that a person chose among the documents of a customer or supplier. */
@@ -98,7 +99,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
       totals: [
         ...(words.note ? [[words.subtotal, write(beforeTax)] as const] : []),
         ...(taxMinor > 0n ? taxByRate(taxed, taxMinor) : []).map(
-          (part) => [say(taxLabel(part.percent)).replace(/:$/, ''), write(part.tax)] as const,
+          (part) => [withoutColon(taxLabel(part.percent)), write(part.tax)] as const,
         ),
         ['Total', total],
         ...(due === undefined

@@ -3,11 +3,11 @@ import { afterEach, expect, test, vi } from 'vitest';
 import {
   exportSavedSalePdf,
   type SalePaperName,
-  type SavedSale,
   saleDocument,
   salePaper,
 } from '../../../public/services/papers/sale-document.ts';
 import { renderSalePdf } from '../../../public/services/papers/sale-pdf.ts';
+import type { SavedSale } from '../../../public/services/papers/sale-reading.ts';
 import { fillMessage, type MessageValues } from '../../../public/shared/fill-message.ts';
 import { fakePhone } from '../../fakes/phone.ts';
 import { fakePlatform } from '../../fakes/platform.ts';

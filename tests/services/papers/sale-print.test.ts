@@ -1,13 +1,14 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest';
-import { fillPrintArea, type PrintedSale, type PrintOptions } from '../../../public/services/papers/sale-print.ts';
+import { fillPrintArea, type PrintOptions } from '../../../public/services/papers/sale-print.ts';
+import type { SavedSale } from '../../../public/services/papers/sale-reading.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 
 installPageMoney('PKR');
 
 const settings = { business_name: 'Corner shop', ntn: '1234567', document_footer: 'No returns after a week' };
 const line = { product_name: '<b>Tea</b>', qty_exact: '1.5000', rate_exact: '100.00', amount_exact: '150.00' };
-const sale: PrintedSale = {
+const sale: SavedSale = {
   invoice_no: 'INV-7',
   sale_date: '2026-03-10',
   currency: 'PKR',
@@ -35,6 +36,11 @@ test('a receipt names the shop, the goods and what is still due', () => {
   expect(document.body.dataset).toHaveProperty('printSale');
 });
 
+test('what was given adds up with the change', () => {
+  fillPrintArea({ ...sale, paid_exact: '150.00', change: '50.00' }, settings);
+  expect(printed()).toContain('TOTAL: PKR 150.00Paid: 200.00Change: 50.00Balance due: 0.00');
+});
+
 test('an invoice numbers its lines, and a draft says that it is one', () => {
   const draft = { ...sale, invoice_no: 'DRAFT', due_date: '2026-04-09', discount_exact: '5.00', customer_id: 'x' };
   fillPrintArea(draft, settings, { layout: 'a4' });
@@ -47,7 +53,7 @@ test('a sale that was taken back says so on its papers', () => {
   expect(printed()).toContain('Void receipt No. INV-7');
 });
 
-test.each<[string, Partial<PrintedSale>, PrintOptions?]>([
+test.each<[string, Partial<SavedSale>, PrintOptions?]>([
   ['Choose A4, 80 mm or 58 mm paper', {}, { layout: 'a5' as 'a4' }],
   ['Receipt lines are unavailable', { items: [] }],
   ['Receipt date or public number is unavailable', { invoice_no: '' }],

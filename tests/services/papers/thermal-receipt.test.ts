@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fmt } from '../../../public/core/fmt.ts';
+import type { SavedSale } from '../../../public/services/papers/sale-reading.ts';
+import { counterReceiptDocument, counterReceiptSale } from '../../../public/services/papers/shell-counter-receipt.ts';
 import {
   formatThermalReceipt,
   printThermalReceipt,
-  type ReceiptSale,
   type ReceiptSettings,
 } from '../../../public/services/papers/thermal-receipt.ts';
 import { moneyIn } from '../../shared/money/fixture.ts';
@@ -14,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
-const sale: ReceiptSale = {
+const sale: SavedSale = {
   invoice_no: 'INV-7',
   sale_date: '2026-03-10',
   currency: 'PKR',
@@ -28,7 +30,7 @@ const sale: ReceiptSale = {
 const shop = { business_name: 'Karim & Sons' };
 
 /** The receipt as somebody reads it. */
-function textOf(changes: Partial<ReceiptSale> = {}, settings: ReceiptSettings = shop): string {
+function textOf(changes: Partial<SavedSale> = {}, settings: ReceiptSettings = shop): string {
   const page = document.createElement('div');
   page.innerHTML = formatThermalReceipt({ ...sale, ...changes }, settings);
   return page.textContent.replace(/\s+/g, ' ');
@@ -72,7 +74,39 @@ test('goods name their rate only where there are several', () => {
   expect(textOf({ items: lines.slice(1) })).not.toContain('Tea ·');
 });
 
-test.each<[Partial<ReceiptSale>, string]>([
+test('the PDF of the till’s receipt has the sums of the printed one', () => {
+  const [rice, tea] = [
+    { name: 'Rice', qty: '2', rate: '50', amount: '100', tax: 1800n, percent: '18' },
+    { name: 'Tea', qty: '1', rate: '50', amount: '50', tax: 0n, percent: '0' },
+  ];
+  const bill = {
+    no: 'INV-7',
+    date: '2026-03-10',
+    time: '19:27',
+    party: null,
+    payName: 'Cash',
+    currency: 'PKR',
+  } as const;
+  const figures = {
+    sub: '150',
+    disc: '10',
+    tax: '18',
+    total: '158',
+    totalMinor: 15_800n,
+    cash: true,
+    tenderMinor: 20_000n,
+  };
+  const receipt = { ...bill, ...figures, lines: [rice, tea] };
+  const majorOf = (minor: bigint) => moneyIn('PKR').format(minor, 'PKR');
+  const { rows, totals } = counterReceiptDocument(receipt, { business: 'Karim & Sons', online: true, majorOf });
+  expect(rows.map(([name]) => name)).toEqual(['Rice · 18%', 'Tea · 0%']);
+  const printed = textOf(counterReceiptSale(receipt, majorOf));
+  for (const [label, amount] of totals.slice(1)) {
+    expect(printed.toLowerCase()).toContain(`${label}:${fmt.money(amount, 'PKR')}`.toLowerCase());
+  }
+});
+
+test.each<[Partial<SavedSale>, string]>([
   [{ subtotal: '150.005' }, 'exceeds its currency precision'],
   [{ tax_amount: '-1' }, 'Receipt totals must not be negative'],
   [{ change: '-1' }, 'Receipt change must not be negative'],

@@ -268,6 +268,9 @@ test('a payment keeps what each of its versions settled', () => {
   const first = change('payment:CREATE', payment(toSale));
   // The payment comes first in the page and is applied last.
   device.receive(first, change('sale:CREATE', sale()));
+  // The same version brings what an older book had no column for.
+  device.receive({ ...first, payload: { ...payment(toSale), reference: 'Cheque 7' } });
+  expect(device.db.get('SELECT reference FROM payments')).toEqual({ reference: 'Cheque 7' });
   device.receive(change('payment:UPDATE', payment([{ invoice_id: 'i', amount_minor: '400' }])));
   device.receive(first);
   expect(device.db.all('SELECT * FROM payment_allocations')).toEqual([]);

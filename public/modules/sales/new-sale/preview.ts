@@ -1,6 +1,8 @@
+import type { SaleColumns } from '../../../../packages/database/offline/sale-terms.ts';
 import { printArea } from '../../../services/papers/print-area.ts';
 import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
-import { fillPrintArea, type PrintedSale } from '../../../services/papers/sale-print.ts';
+import { fillPrintArea } from '../../../services/papers/sale-print.ts';
+import type { SavedSale } from '../../../services/papers/sale-reading.ts';
 import { cartPaymentAmount, saleQuantity } from '../../../services/pos-cart-values.ts';
 import type { Bill } from '../../pos/bill.ts';
 import type { TillPage } from '../../pos/page.ts';
@@ -18,7 +20,7 @@ export async function previewDraft(page: TillPage, bill: Bill, customer: string 
   printArea();
 }
 
-function draftOf(bill: Bill, customer: string | undefined): PrintedSale {
+function draftOf(bill: Bill, customer: string | undefined): SavedSale {
   const { cart, customerId, date, method, tender } = bill.ticket();
   const { currency, subtotal, discount, tax, total } = bill.preview();
   return {
@@ -38,5 +40,5 @@ function draftOf(bill: Bill, customer: string | undefined): PrintedSale {
     tax_amount_exact: tax,
     total_exact: total,
     paid_exact: cartPaymentAmount(total, tender, method, currency, date),
-  };
+  } satisfies SaleColumns<'id' | 'warehouseId' | 'notes' | 'dueDate' | 'discountMinor' | 'taxMinor'>;
 }
