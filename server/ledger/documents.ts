@@ -20,6 +20,7 @@ import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEn
 import { checkPeriod } from './accounts/periods.ts';
 import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
+import { payEarlierDebt } from './money/write-offs.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
 import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
@@ -67,6 +68,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);
+  if (sale.customerId) payEarlierDebt(call, sale.customerId, sale.saleDate || call.today);
   return posted;
 }
 
