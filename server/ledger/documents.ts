@@ -2,7 +2,7 @@ import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
-import { refuseRepayment, refuseStock } from '../../packages/database/offline/journal.ts';
+import { refuseStock } from '../../packages/database/offline/journal.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/posting.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
@@ -124,11 +124,6 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
   refuseStock(accounts, accountByCode(call, AccountCode.Inventory));
-  const advances = accountByCode(call, AccountCode.EmployeeAdvances);
-  refuseRepayment(
-    call.book,
-    entry.lines.reduce((sum, { credit = 0 }, at) => sum + (accounts[at] === advances ? Number(credit) : 0), 0),
-  );
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 

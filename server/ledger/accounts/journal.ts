@@ -1,4 +1,6 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { idOfNamed } from '../../../packages/database/offline/accounts.ts';
+import { OWN_ADVANCES, refuseRepayment } from '../../../packages/database/offline/journal.ts';
 import { postEntry } from '../../../packages/database/offline/post-entry.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
@@ -48,6 +50,7 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
   const { book, tenant } = call;
   const { id = uuidv7(), date, reference = nextNumber(call, 'JV'), memo, source } = entry;
   checkPeriod(call, date);
+  if (!SETTLES_ADVANCES.includes(source?.type)) needNoAdvance(call, entry.lines);
   postEntry(postingOf(call), book, {
     id,
     entryDate: date,
@@ -68,6 +71,22 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
   });
   publishEntry(call, id, entry);
   return id;
+}
+
+/** What is taken back goes as it came. */
+const SETTLES_ADVANCES: readonly unknown[] = [...OWN_ADVANCES, 'reversal'];
+
+/** Refuses lines that pay an employee's advance back without saying whose, whatever brings them. */
+export function needNoAdvance({ book, tenant }: LedgerCall, lines: readonly NewLine[]): void {
+  const advances = book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [
+    tenant.id,
+    AccountCode.EmployeeAdvances,
+  ])?.id;
+  const isOnIt = ({ account }: NewLine) => account === advances || account === AccountCode.EmployeeAdvances;
+  refuseRepayment(
+    book,
+    lines.filter(isOnIt).reduce((sum, { credit = 0 }) => sum + Number(credit), 0),
+  );
 }
 
 /**
