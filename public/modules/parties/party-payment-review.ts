@@ -1,10 +1,11 @@
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
-import { fmt, html } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import {
   type Fields,
   fieldsOf,
@@ -52,6 +53,8 @@ export interface PartyPayment {
   partyId: string;
   kind: 'customers' | 'suppliers';
   initial?: PaymentDraft | null;
+  /** What was entered already, in the form that led here. */
+  entered?: Partial<PaymentDraft>;
   /** Whether the page that opened the review is still there. */
   parentActive?: () => boolean;
   /** Gets the server's answer once the payment is saved and the dialog has closed. */
@@ -92,6 +95,7 @@ export async function openPartyPaymentReview({
   partyId,
   kind,
   initial = null,
+  entered: before = {},
   parentActive = () => true,
   onDone,
 }: PartyPayment): Promise<Modal> {
@@ -100,7 +104,7 @@ export async function openPartyPaymentReview({
   const currency = summaryCurrency() ?? '';
 
   return openReviewedSubmission<Partial<PaymentDraft>>({
-    draft: initial ?? {},
+    draft: initial ?? before,
     ...(initial && { operation: side.operation }),
     parentActive,
     async prepare({ draft, get }) {
@@ -136,7 +140,7 @@ export async function openPartyPaymentReview({
 
       return {
         title: side.title,
-        terms: html`<p>${ownText(payer)}</p>`,
+        terms: html`<p>${ownText(payer)}</p>${safeHtml(aheadMarkup(fieldsOf(open).paid_ahead, documents, currency))}`,
         fields:
           paymentFields({ draft, currency, sources, documents, choice }) +
           (terms ? withholdingMarkup(terms, draft.date ?? fiscalToday()) : ''),
@@ -249,6 +253,16 @@ export async function openPartyPaymentReview({
       };
     },
   });
+}
+
+/** Whoever has paid ahead needn't pay all of the next bill. */
+function aheadMarkup(paidAhead: unknown, documents: readonly OpenDocument[], currency: string): string {
+  const minor = (amount: unknown) => amountMinor(amount, currency);
+  const ahead = isText(paidAhead) ? minor(paidAhead) : 0n;
+  if (ahead <= 0n) return '';
+  const open = documents.reduce((sum, { outstanding }) => sum + minor(outstanding), 0n);
+  const terms = { ahead: minorMoney(ahead, currency), owed: minorMoney(open > ahead ? open - ahead : 0n, currency) };
+  return html`<p class="note">${inMarkup(['{ahead} is paid ahead already. Still owed: {owed}.', terms])}</p>`;
 }
 
 const TEXTS = {
