@@ -291,6 +291,12 @@ const CALLED = [
   ...URDU_MONTHS.map((name, at) => [MONTHS[at] ?? '', name] as const),
 ].map(([one, words]) => [alone(words), one] as const);
 
+/** Whether it is about wages, and pays none: what is paid ahead is owed back, and what is kept back stays in the drawer. */
+export function isNoWage(text: string): boolean {
+  const said = inOneWord(text);
+  return /\b(?:salary|staff)\b/.test(said) && /\b(?:advance|deduct\w*|kaat)\b/.test(said);
+}
+
 /** Also writes "Ali's" as "Ali ka". */
 const inOneWord = (text: string): string =>
   CALLED.reduce((said, [words, one]) => said.replace(words, one), text.replace(/['’]s?(?=\s|$)/g, ' ka'));
