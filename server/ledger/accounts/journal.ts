@@ -9,6 +9,7 @@ import { type Despite, needUnseen } from '../banking/locks.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
 import { readDetails } from '../document-details.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { warnOfEmptyCash } from '../money/bank-accounts.ts';
 import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { keepLateTax } from '../tax/late-tax.ts';
@@ -99,6 +100,7 @@ export function publishEntry(
   { corrects, ...facts }: AgeingFacts & Pick<NewEntry, 'corrects'> = {},
 ): void {
   checkBudgets(call, id, corrects);
+  warnOfEmptyCash(call, id);
   keepAgeing(call, id, facts);
   keepAuthor(call, id);
   keepLateTax(call, id);
