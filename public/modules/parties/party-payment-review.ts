@@ -1,6 +1,5 @@
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
-import { minorMoney } from '../../components/operations/amounts.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
@@ -40,6 +39,7 @@ import {
 import { reasonOf } from '../../shared/reason-of.ts';
 import { BESIDE } from '../../shared/told-apart.ts';
 import {
+  aheadMarkup,
   allocationsOf,
   NO_ROW,
   optionOf,
@@ -140,7 +140,7 @@ export async function openPartyPaymentReview({
 
       return {
         title: side.title,
-        terms: html`<p>${ownText(payer)}</p>${safeHtml(aheadMarkup(fieldsOf(open).paid_ahead, documents, currency))}`,
+        terms: html`<p>${ownText(payer)}</p>${safeHtml(aheadMarkup(open, documents, currency))}`,
         fields:
           paymentFields({ draft, currency, sources, documents, choice }) +
           (terms ? withholdingMarkup(terms, draft.date ?? fiscalToday()) : ''),
@@ -253,16 +253,6 @@ export async function openPartyPaymentReview({
       };
     },
   });
-}
-
-/** Whoever has paid ahead needn't pay all of the next bill. */
-function aheadMarkup(paidAhead: unknown, documents: readonly OpenDocument[], currency: string): string {
-  const minor = (amount: unknown) => amountMinor(amount, currency);
-  const ahead = isText(paidAhead) ? minor(paidAhead) : 0n;
-  if (ahead <= 0n) return '';
-  const open = documents.reduce((sum, { outstanding }) => sum + minor(outstanding), 0n);
-  const terms = { ahead: minorMoney(ahead, currency), owed: minorMoney(open > ahead ? open - ahead : 0n, currency) };
-  return html`<p class="note">${inMarkup(['{ahead} is paid ahead already. Still owed: {owed}.', terms])}</p>`;
 }
 
 const TEXTS = {
