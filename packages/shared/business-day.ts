@@ -50,5 +50,5 @@ export function minutesAhead(moment: Date, timezone: string): number {
   });
   const parts = new Map(clock.formatToParts(moment).map(({ type, value }) => [type, value]));
   const shown = Date.parse(`${businessDay(moment, timezone)}T${parts.get('hour')}:${parts.get('minute')}Z`);
-  return Math.round((shown - moment.getTime()) / MINUTE_MS);
+  return shown / MINUTE_MS - Math.floor(moment.getTime() / MINUTE_MS);
 }

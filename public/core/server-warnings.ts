@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { CASH_CODE } from '../shared/events.ts';
 import { fmt } from './fmt.ts';
 import { html, safeHtml } from './markup.ts';
 import { createModal } from './modal.ts';
@@ -27,7 +28,9 @@ export function showServerWarnings(answer: unknown): boolean {
 
 /** The answer belongs to a write that has happened: whatever its shape, this must not look like a failure. */
 function warningsOf(answer: unknown): readonly unknown[] {
-  return isRecord(answer) && Array.isArray(answer.warnings) ? answer.warnings : [];
+  const warnings: readonly unknown[] = isRecord(answer) && Array.isArray(answer.warnings) ? answer.warnings : [];
+  // In many a shop that is so every day until the takings are entered: a short note is enough.
+  return warnings.filter((warning) => !isRecord(warning) || warning.code !== CASH_CODE);
 }
 
 function describe(warning: unknown): string {

@@ -113,7 +113,7 @@ async function groupDetail(page: Page, id: string, may: Permits, changed: () => 
 }
 
 const paperCards = recordCards<ReturnType<typeof readPapers>[number]>(({ from_date, to_date, reason }) => ({
-  title: `${from_date} → ${to_date}`,
+  title: `${from_date} – ${to_date}`,
   lines: [[reason]],
   buttons: rowAction('open', 'Open reviewed paper'),
 }));

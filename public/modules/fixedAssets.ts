@@ -146,7 +146,7 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
   {
     title: 'Actions',
     isCode: true,
-    cell({ name, status, book_value, accumulated_depreciation, disposal_entry_id: disposal }) {
+    cell({ name, status, book_value, accumulated_depreciation, written_down, disposal_entry_id: disposal }) {
       const remove = rowAction('remove', 'Remove', {
         hint: ['Remove: {name}', { name }],
         posts: '/fixed-assets/:id/dispose',
@@ -165,7 +165,7 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
             posts: '/fixed-assets/:id/dispose',
           }),
           // Once it was depreciated, that is taken back first.
-          /[1-9]/.test(accumulated_depreciation) ? '' : remove,
+          /[1-9]/.test(accumulated_depreciation) && accumulated_depreciation !== written_down ? '' : remove,
         ),
       );
     },

@@ -187,6 +187,12 @@ export interface CounterSaleReview {
   id: string;
 }
 
+/** Said once of an account for cash or at a bank, by the device or the server, whichever posts. */
+export const CASH_BELOW_ZERO =
+  'Below zero: {name} {amount} — a receipt may be missing, or this was paid from the wrong account';
+/** By which the server's warning of it is known. */
+export const CASH_CODE = 'CASH_BELOW_ZERO';
+
 /** Advice about a write that the server has accepted. */
 export interface ServerWarning {
   message?: string;

@@ -2,7 +2,7 @@ import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
 import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
-import { refuseRepayment, refuseStock } from '../../packages/database/offline/journal.ts';
+import { refuseStock } from '../../packages/database/offline/journal.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/posting.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
@@ -20,6 +20,7 @@ import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEn
 import { checkPeriod } from './accounts/periods.ts';
 import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
+import { payEarlierDebt } from './money/write-offs.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
 import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
@@ -67,6 +68,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);
+  if (sale.customerId) payEarlierDebt(call, sale.customerId, sale.saleDate || call.today);
   return posted;
 }
 
@@ -122,11 +124,6 @@ export function postJournal(call: LedgerCall, entry: NewEntry & { readonly id: s
   const accounts = entry.lines.map(({ account }) => (isUuid(account) ? account : accountByCode(call, account)));
   for (const [at, account] of accounts.entries()) needParty(call, account, entry.lines[at]?.party);
   refuseStock(accounts, accountByCode(call, AccountCode.Inventory));
-  const advances = accountByCode(call, AccountCode.EmployeeAdvances);
-  refuseRepayment(
-    call.book,
-    entry.lines.reduce((sum, { credit = 0 }, at) => sum + (accounts[at] === advances ? Number(credit) : 0), 0),
-  );
   return { id: postJournalEntry(call, entry), replayed: false };
 }
 

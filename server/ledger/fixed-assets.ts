@@ -3,6 +3,7 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
 import type { FixedAssetRow } from '../../public/modules/ledger/asset-rows.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import { FIXED_ASSETS } from '../../public/shared/account-classes.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
@@ -19,6 +20,8 @@ export interface NewAsset {
   /** Worth at the end of its life. */
   readonly residualMinor: number;
   readonly lifeMonths: number;
+  /** What of its cost was written down before these books began: it came in with the opening balances. */
+  readonly writtenDownMinor?: number | undefined;
   /** The journal entry with which it was bought. */
   readonly acquisitionEntryId?: string | undefined;
 }
@@ -27,9 +30,13 @@ export interface NewAsset {
 export function registerAsset(call: LedgerCall, id: string, asset: NewAsset): void {
   const { book, tenant } = call;
   const { name, category, acquiredOn, inServiceOn = acquiredOn, acquisitionEntryId = null } = asset;
+  const { writtenDownMinor = 0 } = asset;
   if (asset.costMinor < 0 || asset.residualMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount of zero or more.');
   if (asset.residualMinor > asset.costMinor) {
     refuse(422, 'RESIDUAL_ABOVE_COST', 'What an asset is worth at the end cannot exceed its cost.');
+  }
+  if (writtenDownMinor < 0 || writtenDownMinor > asset.costMinor - asset.residualMinor) {
+    refuse(422, 'WRITTEN_DOWN', 'An asset can’t have been written down below what it is worth at the end.');
   }
   if (inServiceOn < acquiredOn) refuse(422, 'IN_SERVICE_DATE', 'An asset is in use from its purchase on, not before.');
   if (
@@ -54,28 +61,45 @@ export function registerAsset(call: LedgerCall, id: string, asset: NewAsset): vo
     residual_minor: asset.residualMinor,
     useful_life_months: asset.lifeMonths,
     currency: tenant.currency,
-    asset_account_id:
-      (acquisitionEntryId && accountOfCost(call, acquisitionEntryId, asset.costMinor)) ||
-      account(AccountCode.FixedAssets),
+    written_down_minor: writtenDownMinor,
+    asset_account_id: accountOfCost(call, asset) ?? account(AccountCode.FixedAssets),
     accumulated_depreciation_account_id: account(AccountCode.AccumulatedDepreciation),
     depreciation_expense_account_id: account(AccountCode.DepreciationExpense),
     acquisition_entry_id: acquisitionEntryId,
   });
 }
 
-/** Where its purchase put what it cost: a business may keep its vehicles on an account of their own. */
-function accountOfCost({ book }: LedgerCall, entryId: string, costMinor: number): string | undefined {
-  const line = book.get(
-    `SELECT l.account_id FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-     WHERE l.journal_entry_id = ? AND l.debit_minor = ? AND a.type = 'Asset' AND a.is_control = 0 LIMIT 1`,
-    [entryId, costMinor],
+/**
+ * Where its cost stands: a business may keep its vehicles on an account of their own. Without the entry of its purchase, it is the account
+ * for fixed assets on which that very amount was entered. What is older than the books came in with others like it: there it is the only
+ * one that holds as much.
+ */
+function accountOfCost(
+  { book, tenant }: LedgerCall,
+  { acquisitionEntryId, costMinor, writtenDownMinor }: NewAsset,
+): string | undefined {
+  const posted = book.get(
+    `SELECT l.account_id AS id FROM journal_lines l JOIN accounts a ON a.id = l.account_id
+     JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state = 'final'
+     LEFT JOIN server_accounts s ON s.id = a.id
+     WHERE l.tenant_id = ?1 AND l.debit_minor = ?3 AND a.type = 'Asset' AND a.is_control = 0
+       AND CASE WHEN ?2 IS NULL THEN s.sub_classification = '${FIXED_ASSETS}' ELSE e.id = ?2 END
+     ORDER BY e.entry_date DESC LIMIT 1`,
+    [tenant.id, acquisitionEntryId ?? null, costMinor],
   );
-  return line && String(line.account_id);
+  if (posted || !writtenDownMinor) return posted && String(posted.id);
+  const holding = book.all(
+    `SELECT a.id FROM accounts a JOIN server_accounts s ON s.id = a.id AND s.sub_classification = '${FIXED_ASSETS}'
+     WHERE a.tenant_id = ? AND a.type = 'Asset'
+       AND (SELECT SUM(net_minor) FROM server_account_months WHERE account_id = a.id) >= ?`,
+    [tenant.id, costMinor],
+  );
+  return holding.length === 1 ? String(holding[0]?.id) : undefined;
 }
 
 /** Assets with what their use has cost so far. */
 const SELECT = `
-  SELECT a.*, s.category, s.acquisition_entry_id, COALESCE(SUM(r.depreciation_minor), 0) AS accumulated,
+  SELECT a.*, s.category, s.acquisition_entry_id, s.written_down_minor, s.written_down_minor + COALESCE(SUM(r.depreciation_minor), 0) AS accumulated,
     COUNT(r.id) AS runs, MAX(r.period_id) AS last_run
   FROM fixed_assets a
   JOIN server_fixed_assets s ON s.id = a.id
@@ -127,6 +151,7 @@ export function listAssets(call: LedgerCall, { status, id }: { status?: string |
       cost: money(row.cost_minor),
       salvage_value: money(row.residual_minor),
       accumulated_depreciation: money(row.accumulated),
+      written_down: money(row.written_down_minor),
       // What has gone is worth nothing in the books any more.
       book_value: money(isActive ? Number(row.cost_minor) - Number(row.accumulated) : 0),
       monthly_depreciation: money(isActive ? nextCharge(row) : 0),

@@ -33,7 +33,7 @@ const MASTERS = {
   fixed_asset: {
     table: 'fixed_assets',
     stamps: 'server_field_stamps',
-    more: { table: 'server_fixed_assets', columns: ['category', 'acquisition_entry_id'] },
+    more: { table: 'server_fixed_assets', columns: ['category', 'acquisition_entry_id', 'written_down_minor'] },
   },
   party: {
     table: 'parties',

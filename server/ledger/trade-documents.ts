@@ -20,7 +20,7 @@ import { findMaster } from './masters.ts';
 import { warnOfDouble } from './money/double-recordings.ts';
 import { needBookCurrency } from './money/money-source.ts';
 import { findPayable } from './money/settlements.ts';
-import { writeOffsOf } from './money/write-offs.ts';
+import { payEarlierDebt, takeDebtBack, writeOffsOf } from './money/write-offs.ts';
 import {
   keepDocument,
   type OwnDocument,
@@ -259,6 +259,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
           ]
         : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
+  if (kind === 'invoice' && partyId) payEarlierDebt(call, partyId, date);
   warnOfDouble(call, kind, id);
   return { replayed: false };
 }
@@ -309,7 +310,8 @@ export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: stri
       { document: document.number },
     ]);
   }
-  return voidOwn(call, document, reversal);
+  const takeBack = () => voidOwn(call, document, reversal);
+  return kind === 'invoice' && document.partyId ? takeDebtBack(call, document.partyId, takeBack) : takeBack();
 }
 
 /** The lists of invoices and of bills. */

@@ -21,6 +21,10 @@ export const migrations: readonly Migration[] = [
         acquisition_entry_id TEXT REFERENCES journal_entries (id)
       )`,
   },
+  {
+    id: '2027-01-02 assets older than the books',
+    sql: 'ALTER TABLE server_fixed_assets ADD COLUMN written_down_minor INTEGER NOT NULL DEFAULT 0',
+  },
 ];
 
 const asset = record({
@@ -31,6 +35,8 @@ const asset = record({
   in_service_date: optional(day),
   cost: amount,
   salvage_value: emptyOr(amount),
+  /** Before these books began. */
+  written_down: emptyOr(amount),
   useful_life_months: whole({ min: 1, max: 1200 }),
   acquisition_entry_id: optional(id),
 });
@@ -55,6 +61,7 @@ export default defineRoutes(
         costMinor: priceOf(call, terms.cost),
         residualMinor: priceOf(call, terms.salvage_value ?? '0'),
         lifeMonths: terms.useful_life_months,
+        writtenDownMinor: priceOf(call, terms.written_down ?? '0'),
         acquisitionEntryId: terms.acquisition_entry_id,
       });
     }

@@ -106,15 +106,8 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
       const changed = (['name', 'phone', 'email'] as const).filter((field) => call.body[field] !== before[field]);
       refuseDuplicate(call, type, Object.fromEntries(changed.map((field) => [field, call.body[field]])), partyId);
     }
-    let limit = credit_limit ? priceOf(call, credit_limit) : credit_limit;
-    if (opening_balance !== undefined) {
-      const wanted = minorOf(call, opening_balance);
-      changeOpening(call, partyId, type, wanted);
-      // A credit limit that came of the old opening balance follows the new one.
-      const first = firstLimit(minorOf(call, before.opening_balance));
-      const isHolding = type === 'customer' && first !== null && minorOf(call, before.credit_limit ?? '0') === first;
-      if (isHolding && (limit === undefined || credit_limit === before.credit_limit)) limit = firstLimit(wanted);
-    }
+    if (opening_balance !== undefined) changeOpening(call, partyId, type, minorOf(call, opening_balance));
+    const limit = credit_limit ? priceOf(call, credit_limit) : credit_limit;
     editMaster(call, 'party', partyId, stated({ ...fields, display_name: name.trim(), credit_limit_minor: limit }));
     return { ...tellProfile(call, readParty(call, partyId)), kind };
   }),

@@ -27,7 +27,7 @@ import { postPayment } from '../ledger/money/post-payment.ts';
 import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { unpaidExpenses } from '../ledger/money/unpaid-expenses.ts';
 import { payForAnother } from '../ledger/money/wrong-party.ts';
-import { readParty } from '../ledger/parties.ts';
+import { partyBalances, readParty } from '../ledger/parties.ts';
 import { reversePayment, tellReversal } from '../ledger/reversals.ts';
 import { deduction, deductionOf, withheld } from '../ledger/tax/read-withholding.ts';
 import { correctCertificate, payWithholding, tellCertificates, withholdingTerms } from '../ledger/tax/withholding.ts';
@@ -113,10 +113,16 @@ export default defineRoutes(
     const party = readParty(call, call.params.id);
     needPartyRight(call, 'GET', party.party_type, party.id);
     const { currency } = call.tenant;
+    const type = party.party_type === 'customer' ? 'customer' : 'supplier';
+    const open = openDocuments(call, call.params.id, type === 'customer');
+    const openMinor = open.reduce((sum, { totalMinor, paidMinor }) => sum + totalMinor - paidMinor, 0);
+    const owedMinor = Number(partyBalances(call, type, call.params.id).get(call.params.id) ?? 0n);
     return {
       party_id: party.id,
       currency,
-      documents: openDocuments(call, call.params.id, party.party_type === 'customer').map((document) => ({
+      /** What was paid and isn't set against any of them. */
+      paid_ahead: majorText(call, Math.max(0, openMinor - owedMinor)),
+      documents: open.map((document) => ({
         id: document.id,
         kind: document.kind,
         reference: document.called,

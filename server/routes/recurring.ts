@@ -9,7 +9,7 @@ import { day, flag, id, oneOf, optional, record, text, whole } from '../http/rea
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, del, get, post } from '../http/route.ts';
 import { needParty } from '../ledger/accounts/control-parties.ts';
-import { accountByCode } from '../ledger/accounts/journal.ts';
+import { accountByCode, needNoAdvance } from '../ledger/accounts/journal.ts';
 import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import type { LedgerCall } from '../ledger/feed.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
@@ -62,6 +62,7 @@ export default defineRoutes(
       // What nobody may post by hand could never be posted when it is due.
       for (const account of [debit, credit]) needParty(call, account, undefined);
       checkManualAccounts([debit, credit], accountByCode(call, AccountCode.Inventory));
+      needNoAdvance(call, [{ account: credit, credit: amountMinor }]);
       insert(book, 'server_recurring', {
         id: scheduleId,
         title: title.trim(),

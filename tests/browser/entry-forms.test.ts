@@ -126,7 +126,7 @@ test('money that was paid online and moved offline is in both books, once', asyn
   await page.focus('#formSave');
   await page.keyboard.press('Enter');
   await toast(page, 'Entry saved.');
-  await toast(page, /^⚠ Below zero: 1000 -1,500\.50/);
+  await toast(page, /^⚠ Below zero: Cash in Hand -1,500\.50/);
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('zarlenFab');
   expect([await balance(page, '1000'), await balance(page, '6000')]).toEqual(['-150050', '150050']);
 

@@ -86,6 +86,10 @@ const TRADE_WAGES_AND_JOURNAL: readonly Case[] = [
     presses: ['Review in Payroll', 'Disburse', 'Disburse advance'],
   },
   {
+    words: 'sana ne advance ke 400 wapas diye',
+    presses: ['Review in Payroll', 'Record payment'],
+  },
+  {
     words: 'sana ki tankhwah 27000 bank se di',
     presses: ['Review in Payroll', 'Record payment', 'Confirm salary payment'],
   },

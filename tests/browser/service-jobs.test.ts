@@ -54,7 +54,7 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await saveTwice();
   expect(new Set(bookings).size).toBe(1);
 
-  await screen.getByText('\u206803:00 PM\u2069 → \u206803:45 PM\u2069').waitFor();
+  await screen.getByText('\u206803:00 PM\u2069 – \u206803:45 PM\u2069').waitFor();
   const booked = await owner.get(`/calendar?from=${day}T00:00:00Z&to=${day}T23:00:00Z`);
   expect(booked).toMatchObject([{ starts_at: `${day}T10:00:00.000Z` }]);
   const added = { name: 'Ayesha', phone: '0300 1234567' };
@@ -70,7 +70,7 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await dialog.getByLabel('Start time').fill(`${day}T16:00`);
   expect(await dialog.getByLabel('End time').inputValue()).toBe(`${day}T16:45`);
   await confirm();
-  await screen.getByText('\u206804:00 PM\u2069 → \u206804:45 PM\u2069').waitFor();
+  await screen.getByText('\u206804:00 PM\u2069 – \u206804:45 PM\u2069').waitFor();
   // Two dialogs later the focus is where the person began.
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Open booking');
 

@@ -90,6 +90,9 @@ test('the device says that it can withhold nothing, and hands the payment to the
     opening_balance: '80000',
     opening_balance_date: today,
   });
+  const { id: product_id } = await owner.post('/products', { name: 'Cotton' });
+  await owner.post('/payments', { party_id: supplier, direction: 'disbursement', amount: '90000' });
+  await owner.post('/purchases', { supplier_id: supplier, items: [{ product_id, qty: '1', unit_cost: '90000' }] });
   await addRule(owner, { valid_from: today, filer_status: 'any' });
   const page = await shop.open({ width: 360 });
   const isReady = () =>
@@ -98,18 +101,22 @@ test('the device says that it can withhold nothing, and hands the payment to the
   await page.click('#zarlenFab');
   await page.click('#createSheet [data-sheet="pay"]');
   await page.selectOption('#form-party', { label: 'Ravi Mills' });
+  await page.fill('#form-amount', '80000');
+  await page.fill('#form-reference', 'CHQ 7');
   await page.getByText('This form pays the whole amount and withholds no tax.').scrollIntoViewIfNeeded();
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/device.png` });
   await page.getByRole('button', { name: 'Pay with tax withheld' }).click();
   const form = page.getByRole('dialog', { name: 'Record supplier payment' });
   await form.getByLabel('Treatment').selectOption('party_control');
-  await form.getByLabel('Amount · PKR', { exact: true }).fill('80000');
-  await form.getByLabel('Named cash / bank account').selectOption({ index: 1 });
+  // What was typed is there, and what he has got already.
+  await form.getByText('PKR 10,000.00 is paid ahead already. Still owed: PKR 80,000.00.').waitFor();
+  expect(await form.getByLabel('Reference (optional)').inputValue()).toBe('CHQ 7');
+  if (SHOTS) await page.screenshot({ path: `${SHOTS}/handed-over.png` });
   await form.getByRole('button', { name: 'Review payment' }).click();
   await page.getByRole('button', { name: 'Record payment', exact: true }).click();
   await form.getByRole('button', { name: 'Done' }).click();
   // The device's own book has both halves: 75,600 from the cash, 4,400 for the tax office.
   const balance = () => page.evaluate((id) => globalThis.__ZarlenCanonicalRead?.partyBalance(id), supplier);
   await expect.poll(balance, { timeout: 20_000 }).toBe(0);
-  expect(await balances(owner, '1000', '2000', '2160')).toEqual(['-75600.00', '0', '-4400.00']);
+  expect(await balances(owner, '1000', '2000', '2160')).toEqual(['-165600.00', '0', '-4400.00']);
 });

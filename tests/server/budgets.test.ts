@@ -9,6 +9,13 @@ async function openShop(server: TestServer) {
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const accounts: { id: string; code: string }[] = await owner.get('/accounts');
   const account = (code: string) => accounts.find((one) => one.code === code)?.id ?? '';
+  // An empty drawer would bring warnings of its own.
+  const lines = [
+    { account_id: account('1000'), debit: '5000' },
+    { account_id: account('1010'), debit: '5000' },
+    { account_id: account('3000'), credit: '10000' },
+  ];
+  await owner.post('/journal', { date: '2026-01-01', lines });
   /** Limits the rent of March, in the draft of that month. */
   const limitRent = (limit_amount: string, more: object = {}) =>
     proved(owner, '/budgets', {

@@ -28,7 +28,7 @@ test('an employee is lent money, which is owed until it is taken back as a whole
 
 test('what an employee brings back in cash is no longer kept back from the wages', async ({ server }) => {
   const owner = await server.signUp();
-  await owner.post('/modules/enable', { modules: ['payroll'] });
+  await owner.post('/modules/enable', { modules: ['payroll', 'advanced-accounting'] });
   const { id: employee_id } = await owner.post('/employees', { employee_no: 'E1', name: 'Imran' });
   const lent = { amount_minor: '6000000', installment_minor: '500000', from_account: 'cash' };
   const { id } = await owner.post('/payroll/advances', { id: randomUUID(), employee_id, ...lent });
@@ -40,6 +40,10 @@ test('what an employee brings back in cash is no longer kept back from the wages
   ];
   const byHand = owner.post('/journal', { lines });
   await expect(byHand).rejects.toMatchObject({ code: 'ADVANCE_OPEN' });
+  const terms = { title: 'Loan of Imran', frequency: 'Monthly', next_run_date: '2026-03-10', amount: '5000' };
+  const [debit_account_id, credit_account_id] = [account('1000'), account('1150')];
+  const monthly = owner.post('/recurring', { ...terms, currency: 'PKR', debit_account_id, credit_account_id });
+  await expect(monthly).rejects.toMatchObject({ code: 'ADVANCE_OPEN' });
 
   const path = `/payroll/advances/${id}/repay`;
   const back = { id: randomUUID(), amount_minor: '4500000', to_account: 'cash' };

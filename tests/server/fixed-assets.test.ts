@@ -155,3 +155,33 @@ test('what was bought on an account of its own leaves that account', async ({ se
   await owner.post(`${path}/dispose`, { disposal_date: '2026-03-01', proceeds: '900', proceeds_account_id: cash });
   expect(await balances(owner, '1500', '1510', '1590', '6400', '4950')).toEqual(['0', '0', '0', '142.875', '-42.752']);
 });
+
+test('an asset that is older than these books is sold for what it was still worth, on the account that has its cost', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const head = { code: '1520', name: 'Vehicles', type: 'Asset', sub_classification: 'Fixed Asset' };
+  const vehicles = await owner.post('/accounts', head);
+  const account = async (code: string) => (await owner.get('/accounts')).find((one: Answer) => one.code === code).id;
+  const opening = [
+    { account_id: vehicles.id, debit: '1200000' },
+    { account_id: await account('1590'), credit: '210000' },
+    { account_id: await account('3900'), credit: '990000' },
+  ];
+  await owner.post('/journal', { date: '2026-01-01', lines: opening });
+  const van = { name: 'Van', purchase_date: '2025-01-01', cost: '1200000', useful_life_months: 60 };
+  const below = owner.post('/fixed-assets', { ...van, salvage_value: '150000', written_down: '1050001' });
+  await expect(below).rejects.toMatchObject({ code: 'WRITTEN_DOWN' });
+  const { id, ...told } = await owner.post('/fixed-assets', {
+    ...van,
+    salvage_value: '150000',
+    written_down: '210000',
+  });
+  expect(told).toMatchObject({ book_value: '990000.00', monthly_depreciation: '17500.00', written_down: '210000.00' });
+  const sold = { disposal_date: '2026-03-10', proceeds: '970000', proceeds_account_id: await account('1000') };
+  await owner.post(`/fixed-assets/${id}/dispose`, sold);
+  expect(await balances(owner, '1520', '1590', '1500')).toEqual(['0', '0', '0']);
+  const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-10');
+  expect(rows.find(({ name }: Answer) => /Disposal/.test(name))).toMatchObject({ net_debit: '20000.00' });
+});

@@ -269,7 +269,10 @@ test('whoever begins at nine can be booked at nine also after the clocks change'
   const salon = await openSalon(owner);
   const path = `/staff/${salon.staff_id}/availability`;
   const slot = (starts_time: string, ends_time: string) => ({ weekday: 2, starts_time, ends_time });
+  // Whenever within a minute they are saved and read.
+  server.pass({ seconds: 40 });
   await owner.put(path, { slots: [slot('09:00:00', '17:00:00')] });
+  server.pass({ seconds: 40 });
   const book = (starts_at: string) =>
     owner.post('/appointments', { id: randomUUID(), ...salon, duration_minutes: 60, notes: '', starts_at });
   await book('2026-04-07T09:00:00+01:00');

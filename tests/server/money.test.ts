@@ -213,3 +213,16 @@ test('nothing is posted to an account or under a tax code that doesn’t fit, wh
     'an expense of a device': 'Accounts Receivable is no expense account that is in use.',
   });
 });
+
+test('the ledger and the journal file say what an expense was for, however it was paid', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const spend = (terms: object) => owner.post('/expenses', { account_code: '6900', amount: '500', ...terms });
+  const { account_id } = await spend({ notes: 'Toner — two boxes' });
+  await spend({ description: 'Toner', tax_amount: '90', notes: 'Toner for the office' });
+  await spend({ description: 'Drum', notes: 'for the old printer' });
+  const said = ['Toner — two boxes', 'Toner for the office', 'Drum · for the old printer'];
+  const memos = (rows: Answer[]) => [...new Set(rows.map(({ memo }) => memo))];
+  expect(memos((await owner.get(`/ledger/gl/${account_id}`)).rows)).toEqual(said);
+  const { lines } = await owner.get('/reports/journal-lines?from=2026-03-10&to=2026-03-10');
+  expect(memos(lines)).toEqual(said);
+});

@@ -21,7 +21,7 @@ test('half an emoji can be searched, also where an earlier release kept it', asy
     for (const list of ['/expenses', '/jobs']) {
       expect(JSON.stringify(await client.get(`${list}?q=tea`)), list).toContain('Tea \ufffd');
     }
-    expect((await client.get('/search?q=tea')).results).toHaveLength(1);
+    expect((await client.get('/search?q=tea')).results).toHaveLength(2);
   };
   await find(owner);
 

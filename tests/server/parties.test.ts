@@ -203,7 +203,8 @@ test.for([
     const pay = (amount: string) => owner.post('/payments', { party_id: id, direction, amount });
     const mend = (opening_balance: string) => owner.put(`/${kind}/${id}`, { name, opening_balance });
     await pay('200');
-    expect(await mend('5000')).toMatchObject({ opening_balance: '5000.00' });
+    const { credit_limit } = await owner.get(`/${kind}/${id}/profile`);
+    expect(await mend('5000')).toMatchObject({ opening_balance: '5000.00', credit_limit });
     await mend('5000');
     expect(await owner.get(`/${kind}`)).toMatchObject([{ balance: '4800.00' }]);
     expect(await balances(owner, '3900')).toEqual([`${-5000 * side}.00`]);

@@ -584,6 +584,27 @@ test('a debt that was given up stays so whichever of two payments is taken back,
   await expectAgreement(owner);
 });
 
+test('money for a sale that never was lowers what was given up, until the right one is entered', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  await till.do(['sale', sale('10')]);
+  await owner.post(`/customers/${buyer}/write-off`, { amount: '1500', reason: 'Moved away' });
+  const wrong = sale('5');
+  await till.do(['sale', wrong]);
+  server.pass({ days: 1 });
+  await owner.post('/payments', { party_id: buyer, amount: '1000' });
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '1250.00']);
+  await owner.post(`/sales/${wrong.id}/reverse`, {});
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '500.00']);
+  await till.do(['sale', sale('2')]);
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '800.00']);
+  // What he buys later he owes.
+  server.pass({ days: 1 });
+  await till.do(['sale', { ...sale('1'), sale_date: '2026-03-12' }]);
+  expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '800.00']);
+  await expectAgreement(owner);
+});
+
 test('a credit note that an earlier release paid out buys nothing either, and can be voided', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, buyer, till } = await openShop(owner);

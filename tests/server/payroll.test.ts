@@ -670,3 +670,31 @@ test('withheld tax is passed on, and what an employee will never pay back is wri
   expect(await owner.get('/payroll/advances')).toMatchObject([{ status: 'open', outstanding_minor: '400000' }]);
   expect(await balances(owner, '1150', '6500')).toEqual(['4000.00', '0']);
 });
+
+test('an advance that is lent after the month, and kept back from its wages, stands in neither before its day', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  const employee_id = await employ(owner, 'Imran', '2026-01-01', { base_salary_minor: '3000000' });
+  const lent = { amount_minor: '200000', installment_minor: '200000', from_account: 'cash' };
+  await owner.post('/payroll/advances', { employee_id, ...lent, advance_date: '2026-03-02' });
+  const february = { period_start: '2026-02-01', period_end: '2026-02-28', payment_date: '2026-03-05' };
+  const { id } = await calculate(owner, february);
+  for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${id}/${step}`, {});
+  const owedOn = async (day: string) => {
+    const { rows } = await owner.get(`/ledger/trial-balance?as_of=${day}`);
+    const net = (code: string) => rows.find((row: Answer) => row.code === code)?.net_debit ?? '0.00';
+    const credit = (code: string) => rows.find((row: Answer) => row.code === code)?.net_credit ?? '0.00';
+    return [net('1150'), credit('2140')];
+  };
+  expect([await owedOn('2026-02-28'), await owedOn('2026-03-02')]).toEqual([
+    ['0.00', '30000.00'],
+    ['0.00', '28000.00'],
+  ]);
+  await owner.post(`/payroll/runs/${id}/reverse`, { reason: 'Wrong overtime' });
+  expect([await owedOn('2026-02-28'), await owedOn('2026-03-02')]).toEqual([
+    ['0.00', '0.00'],
+    ['2000.00', '0.00'],
+  ]);
+});

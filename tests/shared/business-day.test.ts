@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { atBusinessTime, businessDaySpan } from '../../packages/shared/business-day.ts';
+import { atBusinessTime, businessDaySpan, businessTime } from '../../packages/shared/business-day.ts';
 
 test.each([
   ['Asia/Karachi', '2026-03-11', '2026-03-10T19:00', '2026-03-11T18:59'],
@@ -22,4 +22,9 @@ test.each([
   ['Europe/London', '2026-03-29T02:30', '+01:00'],
 ])('the clocks of %s show %s at %s', (timezone, shown, offset) => {
   expect(atBusinessTime(shown, timezone)).toBe(`${shown}:00${offset}`);
+});
+
+test('the offset of a clock doesn’t depend on the second', () => {
+  const shown = ['16:00:10', '16:00:50'].map((time) => businessTime(new Date(`2026-12-29T${time}Z`), 'Asia/Karachi'));
+  expect(shown).toEqual(['2026-12-29T21:00:10+05:00', '2026-12-29T21:00:50+05:00']);
 });

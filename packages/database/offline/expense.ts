@@ -94,6 +94,8 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
         id: uuidv7(),
         entryDate: date,
         reference: number,
+        // Who reads an account sees no more of an expense than that.
+        memo: terms.notes,
         sourceType: 'expense',
         sourceId: id,
         currency,

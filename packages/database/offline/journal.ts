@@ -38,8 +38,16 @@ export function refuseStock(accounts: readonly string[], stock: string = Account
   );
 }
 
+/** What says whose advance it lends or settles. */
+export const OWN_ADVANCES: readonly string[] = [
+  'employee_advance',
+  'employee_advance_repayment',
+  'employee_advance_write_off',
+  'payroll_run',
+];
+
 /**
- * Refuses a manual entry that credits the advances of employees (`credited`, in minor units) while any are open: it says of none whose
+ * Refuses another entry that credits the advances of employees (`credited`, in minor units) while any are open: it says of none whose
  * it settles, and the next wages would keep the money back all the same. What was lent by such an entry, or before the book began,
  * no wages know: it comes back as it went.
  */
@@ -52,8 +60,8 @@ export function refuseRepayment(db: SqliteLike, credited: number): void {
      CROSS JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
      LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id
      WHERE a.code = ? AND COALESCE(o.source_type, e.source_type, '') NOT IN
-       ('employee_advance', 'employee_advance_repayment', 'employee_advance_write_off', 'payroll_run')`,
-    [AccountCode.EmployeeAdvances],
+       (${OWN_ADVANCES.map(() => '?')})`,
+    [AccountCode.EmployeeAdvances, ...OWN_ADVANCES],
   );
   if (Number(byHand?.lent) >= credited) return;
   throw new OutboxError(

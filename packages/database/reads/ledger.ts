@@ -94,8 +94,12 @@ export function movingLines<Line>(
   });
 }
 
+/** What a line was for. Older entries of expenses leave that to the notes of these. */
+export const LINE_MEMO = `COALESCE(l.memo, e.memo,
+  iif(e.source_type = 'expense', (SELECT notes FROM expenses WHERE id = e.source_id), NULL))`;
+
 /** The columns of a line, in the order of `LedgerLine`. What takes an opening balance back is part of it. */
-export const LEDGER_LINE = `e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo),
+export const LEDGER_LINE = `e.id, e.entry_date, e.reference, ${LINE_MEMO},
   iif(${isBroughtIn('e')}, 'opening_balance', e.source_type), l.party_id,
   l.debit_minor, l.credit_minor`;
 

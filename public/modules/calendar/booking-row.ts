@@ -47,10 +47,10 @@ export const readStaff = (answer: unknown): readonly StaffMember[] =>
 export const timesMarkup = ({ starts_at, ends_at }: Fields): TrustedMarkup =>
   safeHtml(html`<span data-no-i18n>${timesText(String(starts_at), String(ends_at))}</span>`);
 
-/** By the clock of the business. The times stay in their order behind an Urdu date, too: the end read as the beginning. */
+/** By the clock of the business. Between the two stands no arrow: whoever reads from right to left finds the beginning first. */
 export function timesText(starts: string, ends: string): string {
   const [start = '', end = ''] = [starts, ends].map((moment) => fiscalClock(Date.parse(moment)));
   const isOneDay = fmt.date(start) === fmt.date(end);
   const [from, to] = [fmt.time(start), (isOneDay ? fmt.time : fmt.moment)(end)].map((time) => `\u2068${time}\u2069`);
-  return `${fmt.date(start)} \u2066${from} → ${to}\u2069`;
+  return `${fmt.date(start)} ${from} – ${to}`;
 }

@@ -109,7 +109,7 @@ export async function openWorkingHours(
     describe: ({ slots: week }) => [
       name,
       ...toBusinessWeek(week).map(
-        ({ weekday, starts_time, ends_time }) => `${say(WEEKDAYS[weekday] ?? '')} ${starts_time} → ${ends_time}`,
+        ({ weekday, starts_time, ends_time }) => `${say(WEEKDAYS[weekday] ?? '')} ${starts_time} – ${ends_time}`,
       ),
       ...(week.length === 0 ? ['No working-hour restriction. Existing bookings remain unchanged.'] : []),
     ],

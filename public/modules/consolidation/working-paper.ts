@@ -232,7 +232,7 @@ function savePaper(page: Page, group: Group, input: PaperInput, report: GroupRep
     question: ({ body }) => ({
       title: 'Save reviewed working paper?',
       message: [
-        `${title} · ${input.from} → ${input.to}`,
+        `${title} · ${input.from} – ${input.to}`,
         `${currency} · ${report.sources.map(({ name }) => name).join(', ')}`,
         ...input.eliminations.flatMap((elimination) => [
           `${elimination.title} · ${elimination.reason}`,

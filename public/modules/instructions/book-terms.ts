@@ -149,15 +149,20 @@ const PAYROLL: DraftTerms = {
     [
       'Employee name',
       'payroll.employee_name',
-      { when: only('payroll.compensation', 'payroll.deductions', 'payroll.advance') },
+      { when: only('payroll.compensation', 'payroll.deductions', 'payroll.advance', 'payroll.repay') },
     ],
     [
       'Number of the payroll run',
       'payroll.run_name',
-      { when: (command) => pays(command) && except('payroll.remit', 'payroll.advance')(command) },
+      { when: (command) => pays(command) && except('payroll.remit', 'payroll.advance', 'payroll.repay')(command) },
     ],
     ['Kept back each time', 'payroll.installment', { when: only('payroll.advance') }],
-    ['Paid from', 'payroll.source', { when: pays, choices: WAY_NAMES }],
+    [
+      'Paid from',
+      'payroll.source',
+      { when: (command) => pays(command) && except('payroll.repay')(command), choices: WAY_NAMES },
+    ],
+    ['Received into', 'payroll.source', { when: only('payroll.repay'), choices: WAY_NAMES }],
   ],
 };
 

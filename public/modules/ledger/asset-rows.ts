@@ -16,6 +16,7 @@ const readAsset = recordOf(
     status: text,
     cost: text,
     accumulated_depreciation: text,
+    written_down: perhaps,
     book_value: text,
     monthly_depreciation: text,
     disposal_date: perhaps,

@@ -1,9 +1,10 @@
 import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { type Choice, recordChoice } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
+import { minorMoney } from '../../components/operations/amounts.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { refuse } from '../../services/answers/answer-reading.ts';
+import { fieldsOf, isText, refuse } from '../../services/answers/answer-reading.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
@@ -59,6 +60,17 @@ export function allocationsOf(
   const isWhole = others.length === 0 && minor(first.amount) === minor(amount);
   if (isWhole) return { choice: first.id, rows: [NO_ROW] };
   return { choice: SEVERAL, rows: wanted.map(({ id, amount }) => ({ document_id: id, amount })) };
+}
+
+/** Whoever has paid ahead needn't pay all of the next bill. `answer` told the open documents, with what isn't set against any. */
+export function aheadMarkup(answer: unknown, documents: readonly OpenDocument[], currency: string): string {
+  const minor = (amount: unknown) => amountMinor(amount, currency);
+  const { paid_ahead: paidAhead } = fieldsOf(answer);
+  const ahead = isText(paidAhead) ? minor(paidAhead) : 0n;
+  if (ahead <= 0n) return '';
+  const open = documents.reduce((sum, { outstanding }) => sum + minor(outstanding), 0n);
+  const terms = { ahead: minorMoney(ahead, currency), owed: minorMoney(open > ahead ? open - ahead : 0n, currency) };
+  return html`<p class="note">${inMarkup(['{ahead} is paid ahead already. Still owed: {owed}.', terms])}</p>`;
 }
 
 /** The fields of the form, as the draft fills them. */

@@ -5,7 +5,7 @@ import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
-import { fmt, html } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import {
   type Fields,
   fieldsOf,
@@ -40,6 +40,7 @@ import {
 import { reasonOf } from '../../shared/reason-of.ts';
 import { BESIDE } from '../../shared/told-apart.ts';
 import {
+  aheadMarkup,
   allocationsOf,
   NO_ROW,
   optionOf,
@@ -53,6 +54,8 @@ export interface PartyPayment {
   partyId: string;
   kind: 'customers' | 'suppliers';
   initial?: PaymentDraft | null;
+  /** What was entered already, in the form that led here. */
+  entered?: Partial<PaymentDraft>;
   /** Whether the page that opened the review is still there. */
   parentActive?: () => boolean;
   /** Gets the server's answer once the payment is saved and the dialog has closed. */
@@ -93,6 +96,7 @@ export async function openPartyPaymentReview({
   partyId,
   kind,
   initial = null,
+  entered: before = {},
   parentActive = () => true,
   onDone,
 }: PartyPayment): Promise<Modal> {
@@ -101,7 +105,7 @@ export async function openPartyPaymentReview({
   const currency = summaryCurrency() ?? '';
 
   return openReviewedSubmission<Partial<PaymentDraft>>({
-    draft: initial ?? {},
+    draft: initial ?? before,
     ...(initial && { operation: side.operation }),
     parentActive,
     async prepare({ draft, get }) {
@@ -137,7 +141,7 @@ export async function openPartyPaymentReview({
 
       return {
         title: side.title,
-        terms: html`<p>${ownText(payer)}</p>`,
+        terms: html`<p>${ownText(payer)}</p>${safeHtml(aheadMarkup(open, documents, currency))}`,
         fields:
           paymentFields({ draft, currency, sources, documents, choice }) +
           (terms ? withholdingMarkup(terms, draft.date ?? fiscalToday()) : ''),

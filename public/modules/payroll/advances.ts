@@ -33,7 +33,7 @@ const readAdvance = recordOf(
   },
   LACKING,
 );
-const readAdvances = listOf(readAdvance, LACKING);
+export const readAdvances = listOf(readAdvance, LACKING);
 export type Advance = ReturnType<typeof readAdvance>;
 
 /** Money lent to employees, which later payslips bring back. */
@@ -155,16 +155,21 @@ export async function disburse(
 }
 
 /** An employee brings money back, all of it or a part. */
-function repay(page: Page, advance: Advance, changed: () => unknown): void {
-  const dialog = page.dialog();
+export function repay(
+  page: Page,
+  advance: Advance,
+  changed: () => unknown,
+  draft: Draft = {},
+  dialog = page.dialog(),
+): void {
   const currency = summaryCurrency() ?? '';
   const terms = { name: advance.employee_name, amount: money(advance.outstanding_minor) };
   openHeldForm(dialog, heldRecord(`payroll-repay-${advance.id}`), {
     title: 'Paid back',
     terms: html`<p>${inMarkup(['{name} · Outstanding {amount}', terms])}</p>
       <p class="muted">${inMarkup('The next wages keep back only what is left.')}</p>`,
-    fields: html`<div class="grid2">${amountField('amount', 'Amount', majorText(advance.outstanding_minor))}
-      ${dayField('date', 'Date', fiscalToday(), true)}${choiceField('source', 'Received into', WAY_CHOICES)}</div>`,
+    fields: html`<div class="grid2">${amountField('amount', 'Amount', String(draft.amount ?? majorText(advance.outstanding_minor)))}
+      ${dayField('date', 'Date', draft.date ?? fiscalToday(), true)}${choiceField('source', 'Received into', WAY_CHOICES, draft.source)}</div>`,
     texts: {
       send: 'Record payment',
       retry: 'Retry same request',

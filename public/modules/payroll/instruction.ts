@@ -3,7 +3,7 @@ import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { commandReviewTransport, getFromServer } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { type AdvanceReversalDraft, reviewAdvanceReversal } from '../../services/reviews/advance-reversal-review.ts';
-import { disburse, remit } from './advances.ts';
+import { disburse, readAdvances, remit, repay } from './advances.ts';
 import { prepareBatch } from './batches.ts';
 import { openCompensation } from './compensation.ts';
 import { readEmployees } from './employee-fields.ts';
@@ -17,6 +17,7 @@ export const PAYROLL_COMMANDS = [
   'payroll.pay',
   'payroll.batch',
   'payroll.advance',
+  'payroll.repay',
   'payroll.advancereverse',
   'payroll.remit',
   'payroll.compensation',
@@ -45,6 +46,11 @@ export async function applyInstruction(
       return prepareBatch(page, changed, draft, dialog());
     case 'payroll.advance':
       return disburse(page, changed, draft, dialog());
+    case 'payroll.repay': {
+      const advance = readAdvances(await page.get('/payroll/advances')).find(({ id }) => id === draft.advance_id);
+      if (advance?.status !== 'open') throw new Error('Nothing of this advance is outstanding any more.');
+      return repay(page, advance, changed, draft, dialog());
+    }
     case 'payroll.remit':
       return remit(page, changed, draft, dialog());
     case 'payroll.advancereverse': {

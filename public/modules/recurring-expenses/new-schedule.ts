@@ -94,7 +94,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
       };
     },
     describe: ({ title, frequency, start_date, end_date, terms }) => [
-      `${title} · ${say(frequency)} · ${fmt.date(start_date)} → ${end_date ? fmt.date(end_date) : say('No end date')}`,
+      `${title} · ${say(frequency)} · ${fmt.date(start_date)} – ${end_date ? fmt.date(end_date) : say('No end date')}`,
       [
         '{currency} {net} net + {tax} tax ({code}) · account {account} · {settlement} · {source}',
         {

@@ -17,6 +17,7 @@ import {
 } from '../../services/papers/formal-payment-receipt.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { readOpenDocuments } from '../../services/reviews/payment-allocations.ts';
 import { type PaymentSourceFields, paymentSourceFields } from '../../services/reviews/payment-source-fields.ts';
 import {
   readWithholding,
@@ -25,6 +26,7 @@ import {
   withholdingMarkup,
 } from '../../services/reviews/withholding-fields.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { aheadMarkup } from '../parties/party-payment-fields.ts';
 import type { TradeKind } from './trade-kind.ts';
 
 interface Payment extends ReviewedRequest {
@@ -48,6 +50,11 @@ export async function openTradePayment<Document extends TradeDocument>(
   const dialog = place.dialog();
   const held = heldRecord<Payment>(kind.heldAs('payment', id));
   const path = `${kind.path}/${encodeURIComponent(id)}/payment`;
+  const party = document.party_id;
+  const ahead = await dialog
+    .get(`/parties/${encodeURIComponent(party)}/open-documents`)
+    .then((open) => aheadMarkup(open, readOpenDocuments(open, party, currency), currency))
+    .catch(() => '');
   const terms = kind.path === '/bills' ? await readWithholding(dialog, document.party_id) : undefined;
   let withholding: WithholdingFields | undefined;
   let source: PaymentSourceFields;
@@ -65,7 +72,7 @@ export async function openTradePayment<Document extends TradeDocument>(
         ['Party', kind.partyOf(document)],
         ['Amount due', fmt.money(due, currency, date)],
       ]),
-    )}`,
+    )}${safeHtml(ahead)}`,
     fields: html`<label class="f">${inMarkup(texts.paymentDay)}
         <input type="date" name="payment_date" required value="${fiscalToday()}"></label>
       <label class="f">${inMarkup(['Amount · {currency}', { currency }])}

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
-import { html } from '../../core/markup.ts';
+import { html, safeHtml } from '../../core/markup.ts';
 import { monthIn } from '../../core/messages.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
@@ -155,13 +155,14 @@ function registration(draft: AssetDraft & NewAssetDraft, { get }: Opening): Term
         <input name="salvage_value" inputmode="decimal" autocomplete="off" required value="${draft.salvage_value}"></label>
       <label class="f">${inMarkup('Useful life (whole months)')}
         <input name="useful_life_months" inputmode="numeric" autocomplete="off" required value="${draft.useful_life_months}"></label>
+      ${safeHtml(linked ? '' : OLDER)}
     </div>`,
     note: html`<p>
       ${linked ? inMarkup(['Linked posted acquisition: {reference}.', { reference: draft.acquisition_reference ?? linked }]) : ''}
       ${inMarkup('This only puts it in the list. What you paid for it is entered separately.')}
     </p>`,
     request(fields) {
-      const { category, ...typed } = Object.fromEntries(fields);
+      const { category, written_down, ...typed } = Object.fromEntries(fields);
       const months = String(typed.useful_life_months).trim();
       if (!/^\d{1,4}$/.test(months) || Number(months) < 1 || Number(months) > 1200) {
         throw new WrongField('useful_life_months', 'Useful life must be 1 to 1200 whole months.');
@@ -174,6 +175,7 @@ function registration(draft: AssetDraft & NewAssetDraft, { get }: Opening): Term
           cost: amountOf(fields, 'cost', { currency, positive: true }),
           salvage_value: amountOf(fields, 'salvage_value', { currency }),
           useful_life_months: Number(months),
+          ...(written_down && { written_down: amountOf(fields, 'written_down', { currency }) }),
           id: newRequestId(),
           ...(linked && { acquisition_entry_id: linked }),
         },
@@ -199,6 +201,11 @@ function registration(draft: AssetDraft & NewAssetDraft, { get }: Opening): Term
     notice: 'Asset registered; acquisition remains separate',
   };
 }
+
+/** What an asset has lost until then came in with the opening balances. */
+const OLDER = html`<label class="f">${inMarkup('Written down before these books began')}
+  <input name="written_down" inputmode="decimal" autocomplete="off" placeholder="0">
+  <small class="hint">${inMarkup('For an asset that is older than these books. Leave it empty for a new one.')}</small></label>`;
 
 const depreciation = (draft: DepreciationDraft, asset: Fields, path: string): ExistingTerms => ({
   title: 'Review depreciation',

@@ -264,7 +264,7 @@ function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string)
   };
 }
 
-function assetContent({ isoToday, toMinor }: BuildNeeds, { n, k, dt, cost, salv, life }: FixedAsset): object {
+function assetContent({ isoToday, toMinor }: BuildNeeds, { n, k, dt, cost, salv, life, accm }: FixedAsset): object {
   return {
     name: n,
     category: k || null,
@@ -272,6 +272,7 @@ function assetContent({ isoToday, toMinor }: BuildNeeds, { n, k, dt, cost, salv,
     cost_minor: toMinor(cost),
     residual_minor: toMinor(salv),
     useful_life_months: Math.round(Number(life) * 12),
+    ...(Number(accm) > 0 && { written_down_minor: Number(accm) }),
   };
 }
 

@@ -80,6 +80,10 @@ interface Wages {
 const TAKEN =
   /^(.+?) (?:ne|took|has taken) (?:an? )?(?:(?:advance (?:of )?)?((?:rs )?\d\S*)(?: rupay)?)(?: (?:ka |as )?(?:an? )?advance)?(?: li(?:y?[ae])?)?$/;
 
+/** "Sana returned 2000 of her advance" */
+const BACK =
+  /^(.+?) (?:returned|repaid|paid back|gave back) ((?:rs )?\d\S*)(?: rupay)? (?:of|from|against) (?:his |her |the |their )?advance$/;
+
 const FOR_ALL = '(?:the |all |everybody |everyone |sab |tamam |staff |ka |ki |ko )*';
 
 /** The readers for sentences about wages, each with the words that call it. The first one that gives an answer counts. */
@@ -87,6 +91,7 @@ const WORK: readonly (readonly [words: RegExp, read: (wages: Wages) => Answer])[
   [/^(?:please )?(?:reverse|void)\b.*\badvance\b|\badvance (?:ko )?reverse\b/, readReversal],
   [/^(?=.*\badvance\b)(?=.*\b(?:salary|staff|recover\w*|kaat|deduct\w*)\b)/, readAdvance],
   [TAKEN, readTaken],
+  [BACK, readBack],
   [
     /\bsalary (?:ka |income |withholding |withheld )*tax\b|\btax (?:\w+ )?(?:from|on|of) (?:the |staff )*salary\b/,
     readTax,
@@ -162,16 +167,19 @@ const ASK_RETURNED = 'Wages that somebody gives back are entered under Journal.'
 function readAdvance({ original, text }: Wages): Answer {
   const each = KEPT.map((words) => words.exec(text)).find(Boolean);
   const rest = text.replace(each?.[0] ?? '', ' ');
-  const isBack = each?.index === 0 || /^(?:deduct|recover|kaat)|\b(?:wapis|returned|repaid)\b/.test(rest);
-  if (isBack) return ASK_BACK;
-  const told = toldMoney(original, rest.replace(KEPT_LATER, ' '), OUT_OF);
+  if (each?.index === 0 || /^(?:deduct|recover|kaat)/.test(rest)) return ASK_BACK;
+  const isBack = GIVEN_BACK.test(rest);
+  const told = toldMoney(original, isBack ? rest.replace(GIVEN_BACK, ' ') : rest.replace(KEPT_LATER, ' '), OUT_OF);
   if (typeof told === 'string') return told;
   if (!told.total) return ASK_AMOUNT;
+  if (isBack) return paid('payroll.repay', told, { employee_name: told.name });
   return paid('payroll.advance', told, {
     employee_name: told.name,
     installment: each?.[1]?.replaceAll(',', '') ?? null,
   });
 }
+
+const GIVEN_BACK = /\b(?:wapis(?: (?:kiy?[ae]|kar diy[ae]|diy[ae]))?|returned|repaid|(?:paid|gave) back)\b/;
 
 /** Misspelt words for a salary. `readMoney` needs the right one. */
 const MISSPELT = alone('(?!salar)(?:sall?[ae]r(?:y|ies)|salry)|pay ?roll|tankh?u?a?w?a+h?(?:e?i?n|on)?');
@@ -192,6 +200,12 @@ const KEPT = [
 function readTaken({ original, text, today }: Wages): Answer {
   const [, who, amount] = TAKEN.exec(text) ?? [];
   return /\badvance\b/.test(text) ? readMoney({ original, text: `${who} ko ${amount} advance diye`, today }) : null;
+}
+
+/** It may be a customer's: whose it is tells the name. */
+function readBack({ original, text, today }: Wages): Answer {
+  const [, who, amount] = BACK.exec(text) ?? [];
+  return readMoney({ original, text: `received ${amount} advance from ${who}`, today });
 }
 
 /** "Reverse advance ADV-000002", "reverse Ali's salary advance" */
@@ -276,6 +290,12 @@ const CALLED = [
   ] as const),
   ...URDU_MONTHS.map((name, at) => [MONTHS[at] ?? '', name] as const),
 ].map(([one, words]) => [alone(words), one] as const);
+
+/** Whether it is about wages, and pays none: what is paid ahead is owed back, and what is kept back stays in the drawer. */
+export function isNoWage(text: string): boolean {
+  const said = inOneWord(text);
+  return /\b(?:salary|staff)\b/.test(said) && /\b(?:advance|deduct\w*|kaat)\b/.test(said);
+}
 
 /** Also writes "Ali's" as "Ali ka". */
 const inOneWord = (text: string): string =>

@@ -20,6 +20,7 @@ import {
   toldOf,
 } from './money-command.ts';
 import { DRAWINGS, isForFamily, ownerMoney } from './owner-command.ts';
+import { isNoWage } from './payroll-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
 import { withoutDay } from './some-day.ts';
@@ -75,13 +76,15 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   };
   const own = fundsIn(plain, reading) ?? paidBack(plain, reading) ?? bankCharge(plain, reading);
   if (own) return { ...head, ...own, problems };
-  const movement = personMovement(spoken.text) ?? (isUnpaid(plain) ? 'unpaid' : toldIn(plain, reading));
+  const movement = isNoWage(plain)
+    ? 'ahead'
+    : (personMovement(spoken.text) ?? (isUnpaid(plain) ? 'unpaid' : toldIn(plain, reading)));
   if (movement === 'cost') {
     return { ...head, ...(kindOf(reading.rest) === 'transfer' ? payment : entryOf)(reading), problems };
   }
-  if (movement === 'open' || movement === 'unpaid') {
+  if (typeof movement === 'string') {
     const none = { kind: null, debit: null, credit: null, narration: sentence.trim() };
-    return { ...head, ...none, problems: [...problems, movement === 'open' ? ASK_DIRECTION : ASK_PAID] };
+    return { ...head, ...none, problems: [...problems, ASKED[movement]] };
   }
   // "5000 from HBL" is the business's own money.
   const isOwn =
@@ -94,6 +97,12 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   }
   return { ...head, ...(isOwn && movement.kind === 'payment' ? transfer(reading) : entryOf(reading)), problems };
 }
+
+const ASKED = {
+  open: ASK_DIRECTION,
+  unpaid: ASK_PAID,
+  ahead: 'What is paid ahead of wages, or kept back from them, is entered under Payroll.',
+} as const;
 
 /** "Sold 500 soap", "30 eggs toot gaye": how many there were doesn't say what they came to. */
 function isOnlyGoods(original: string, text: string): boolean {

@@ -42,8 +42,11 @@ export function recommendEntry(
     ? []
     : [...entry.problems, ['Confirm one exact positive amount in {currency}.', { currency }]];
   if (isOpen && entry.amount) problems.push(ASK_DIRECTION);
-  if (!sides.debit) problems.push(`Choose or add: ${debitRole}.`);
-  if (!sides.credit) problems.push(`Choose or add: ${creditRole}.`);
+  // Wages that are paid ahead are no expense, so no account would be right.
+  const isNone = kind === 'expense' && !entry.kind && entry.amount !== null;
+  if (isNone) problems.push(...entry.problems);
+  if (!(isNone || sides.debit)) problems.push(`Choose or add: ${debitRole}.`);
+  if (!(isNone || sides.credit)) problems.push(`Choose or add: ${creditRole}.`);
   if (provisional || kind === 'receipt' || kind === 'payment') {
     problems.push(
       party

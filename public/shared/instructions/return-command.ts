@@ -15,7 +15,8 @@ export const ASK_RETURNED =
 
 /** "Bilal returned 2 bags", "return 2 bags to Al Noor", "return 2 bags from INV-105": goods that come or go back. */
 export function readReturn({ original, text }: Sentence): Answer {
-  if (!BACK.test(text) || LOANED.test(text)) return null;
+  // Who returns "2000 of her advance" brings money.
+  if (!BACK.test(text) || LOANED.test(text) || /\badvance$/.test(text)) return null;
   const { references, rest } = documentsIn(text);
   // A second verb, such as "liye", says that the business took the goods back.
   const isTaken = TAKEN.test(rest);

@@ -126,6 +126,7 @@ export const WORKFLOWS = {
   'payroll.pay': as('payroll', 'Salary payment', '/payroll'),
   'payroll.batch': as('payroll', 'Salary payment batch', '/payroll'),
   'payroll.advance': as('payroll', 'Employee advance', '/payroll'),
+  'payroll.repay': as('payroll', 'Advance paid back', '/payroll'),
   'payroll.advancereverse': as('payroll', 'Employee advance reversal', '/payroll'),
   'payroll.remit': as('payroll', 'Payroll remittance', '/payroll'),
   'payroll.compensation': as('payroll', 'Employee pay', '/payroll'),

@@ -1,4 +1,6 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { idOfNamed } from '../../../packages/database/offline/accounts.ts';
+import { OWN_ADVANCES, refuseRepayment } from '../../../packages/database/offline/journal.ts';
 import { postEntry } from '../../../packages/database/offline/post-entry.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
@@ -7,6 +9,7 @@ import { type Despite, needUnseen } from '../banking/locks.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
 import { readDetails } from '../document-details.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { warnOfEmptyCash } from '../money/bank-accounts.ts';
 import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { keepLateTax } from '../tax/late-tax.ts';
@@ -48,6 +51,7 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
   const { book, tenant } = call;
   const { id = uuidv7(), date, reference = nextNumber(call, 'JV'), memo, source } = entry;
   checkPeriod(call, date);
+  if (!SETTLES_ADVANCES.includes(source?.type)) needNoAdvance(call, entry.lines);
   postEntry(postingOf(call), book, {
     id,
     entryDate: date,
@@ -70,6 +74,22 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
   return id;
 }
 
+/** What is taken back goes as it came. */
+const SETTLES_ADVANCES: readonly unknown[] = [...OWN_ADVANCES, 'reversal'];
+
+/** Refuses lines that pay an employee's advance back without saying whose, whatever brings them. */
+export function needNoAdvance({ book, tenant }: LedgerCall, lines: readonly NewLine[]): void {
+  const advances = book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [
+    tenant.id,
+    AccountCode.EmployeeAdvances,
+  ])?.id;
+  const isOnIt = ({ account }: NewLine) => account === advances || account === AccountCode.EmployeeAdvances;
+  refuseRepayment(
+    book,
+    lines.filter(isOnIt).reduce((sum, { credit = 0 }) => sum + Number(credit), 0),
+  );
+}
+
 /**
  * Tells the devices of an entry that stands in the book, with what they need to age it. Every posting comes past here, so
  * this is where a budget holds it up.
@@ -80,6 +100,7 @@ export function publishEntry(
   { corrects, ...facts }: AgeingFacts & Pick<NewEntry, 'corrects'> = {},
 ): void {
   checkBudgets(call, id, corrects);
+  warnOfEmptyCash(call, id);
   keepAgeing(call, id, facts);
   keepAuthor(call, id);
   keepLateTax(call, id);

@@ -79,6 +79,22 @@ export const PAYROLL = {
     return { draft: { ...terms, amount, installment, source }, posting };
   }),
 
+  'payroll.repay': ofPayroll('/payroll/advances/-/repay', (preparation) => {
+    const { call, command, date } = preparation;
+    const employee = findEmployee(preparation);
+    const amount = preparation.amount(command.total);
+    const source = mainSource(preparation);
+    if (!employee || !amount || !source) return undefined;
+    // Who has several pays the oldest back first.
+    const advance = openAdvances(call).findLast(({ employee_id }) => employee_id === employee.id);
+    if (!advance) return preparation.need('Nothing of this advance is outstanding any more.');
+    const params = { id: String(advance.id) };
+    const body = { amount_minor: String(minorOf(call, amount)), payment_date: date, to_account: source };
+    const posting = { path: '/payroll/advances/:id/repay', params, body };
+    if (!isAccepted(preparation, posting)) return undefined;
+    return { draft: { currency: call.tenant.currency, date, advance_id: params.id, amount, source }, posting };
+  }),
+
   'payroll.advancereverse': ofPayroll('/payroll/advances/-/reverse', (preparation) => {
     const { call, command } = preparation;
     const name = command.payroll?.employee_name;
@@ -253,13 +269,14 @@ function nextMonth({ call }: Preparation): { start: string; end: string } | unde
 
 /**
  * "Paid Ali's salary": wages that were posted are owed already, and to pay them is no expense once more. "Gave Ali 5000
- * advance": he gets it ahead of his wages, unless a supplier or customer is called so.
+ * advance": he gets it ahead of his wages, unless a supplier or customer is called so. "Ali gave 5000 back": so much less is kept from his wages.
  */
 export function paidToStaff(call: Preparation['call'], command: Command): Command {
   const { operation, payroll, party_name, memo } = command;
   const isWages = operation === 'expense.create' && payroll !== undefined;
   const isAhead = operation === 'payment.create' && AHEAD.test(memo ?? '');
-  if (!(isWages || isAhead)) return command;
+  const isBack = operation === 'receipt.create' && !/\d/.test(command.payment?.document_reference ?? '');
+  if (!(isWages || isAhead || isBack)) return command;
   if (!mayRead(call, '/payroll/summary')) {
     // Whoever may not look there can't tell either.
     return isWages && listRuns(call).some(({ status }) => status === 'posted')
@@ -276,9 +293,19 @@ export function paidToStaff(call: Preparation['call'], command: Command): Comman
       openRuns(call).length > 0 && name?.split(' ').some((word) => word.length > 2 && isIn(staffOf({ call }), word));
     return mayBeOurs ? { ...command, question: ASK_POSTED } : command;
   }
-  if (isPartyCalled(call, name) || !isIn(staffOf({ call }))) return command;
-  return { ...command, operation: 'payroll.advance' satisfies Operation, payroll: { employee_name: name ?? null } };
+  if (isPartyCalled(call, name) || !isIn(isBack ? whoOwes(call) : staffOf({ call }))) return command;
+  const meant: Operation = isBack ? 'payroll.repay' : 'payroll.advance';
+  return { ...command, operation: meant, payroll: { employee_name: name ?? null } };
 }
+
+/** The employees of whom an advance is open. */
+const whoOwes = (call: Preparation['call']): Named[] =>
+  openAdvances(call).map(({ employee_id, employee_name }) => ({
+    id: String(employee_id),
+    name: String(employee_name),
+  }));
+
+const openAdvances = (call: Preparation['call']) => listAdvances(call).filter(({ status }) => status === 'open');
 
 const ASK_POSTED =
   'Payroll posts wages here, and they are paid under Payroll. Choose whether this is another expense, such as a day labourer.';

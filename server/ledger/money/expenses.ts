@@ -60,7 +60,9 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   const spentOn = checkExpense(call, expense);
   if (taxMinor > 0) checkTaxCode(call, expense.taxCode, date);
 
-  const isPlain = paidFrom && taxMinor === 0 && !partyId && paidFrom.is_usual;
+  // The engine knows only the notes, which mostly begin with what it was for.
+  const isPlain =
+    paidFrom && taxMinor === 0 && !partyId && paidFrom.is_usual && spentFor(expense) === (notes || undefined);
   const posted = isPlain
     ? postExpense(call, {
         id,
@@ -84,6 +86,10 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   }
   return posted;
 }
+
+/** What it was for, as the ledger says it. */
+const spentFor = ({ description = '', notes = '' }: Expense): string | undefined =>
+  (notes.includes(description) ? notes : [description, notes].filter(Boolean).join(' · ')) || undefined;
 
 /** Refuses what can't be posted on any day, and gives the account that it is spent on. */
 export function checkExpense(
@@ -135,7 +141,7 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
   postJournalEntry(call, {
     date,
     reference: number,
-    memo: notes,
+    memo: spentFor(expense),
     source: { type: 'expense', id },
     // Payments name an unpaid expense as a bill.
     ...(!paidFrom && { settles: { kind: 'bill', id } }),

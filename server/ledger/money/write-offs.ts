@@ -122,6 +122,8 @@ interface LatePayment {
   readonly amount_minor: number;
   /** The documents that the money has paid instead. */
   readonly parts: readonly ReopenedPart[];
+  /** The day on which what it had paid at first was taken back. */
+  readonly freed_on?: string | undefined;
 }
 
 /** `allocationId`: the part of the payment that went there for want of another debt. */
@@ -134,23 +136,53 @@ interface Content {
   readonly paid?: readonly LatePayment[];
 }
 
+interface TooMuch {
+  readonly most?: number;
+  readonly freedOn?: string;
+}
+
 /**
  * Sets money against what was given up of the customer's debts, the oldest first, as far as it would be their credit otherwise: they
  * have paid what they owed, and nobody owes them anything. The loss is smaller by it from that day on.
  */
-export function payWriteOffs(call: LedgerCall, paymentId: string): void {
+export function payWriteOffs(call: LedgerCall, paymentId: string, { most = Infinity, freedOn }: TooMuch = {}): void {
   const payment = findDocument(call, 'payment', paymentId);
   if (payment?.direction !== 'receipt') return;
   const partyId = String(payment.party_id);
   const settled = partsOf(call, paymentId).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
-  let left = Math.min(Number(payment.amount_minor) - settled, -onAccount(call, partyId));
+  let left = Math.min(Number(payment.amount_minor) - settled, -onAccount(call, partyId), most);
   for (const given of left > 0 ? openWriteOffs(call, partyId) : []) {
     const amountMinor = Math.min(left, given.openMinor);
     left -= amountMinor;
-    const parts = lower(call, given, { paymentId, date: String(payment.payment_date), amountMinor });
+    const parts = lower(call, given, { paymentId, date: String(payment.payment_date), amountMinor, freedOn });
     for (const part of parts) allocateTo(call, { id: paymentId, partyId }, part, part.allocationId);
     if (parts.length > 0) publishChange(call, 'payment', 'UPDATE', paymentId);
   }
+}
+
+/** Takes a debt back. What the customer had paid of it isn't their credit either while something is given up. */
+export function takeDebtBack<Answer>(call: LedgerCall, partyId: string, takeBack: () => Answer): Answer {
+  const credit = () => Math.max(0, -onAccount(call, partyId));
+  const before = credit();
+  const answer = takeBack();
+  const isFreed = credit() > before && openWriteOffs(call, partyId).length > 0;
+  for (const { id } of isFreed ? receiptsOf(call, partyId) : []) {
+    payWriteOffs(call, String(id), { most: credit() - before, freedOn: call.today });
+  }
+  return answer;
+}
+
+/**
+ * A debt is entered that was there before the customer paid, or in place of one that was taken back today: the money pays it, and what
+ * it had paid for want of another debt is given up as before.
+ */
+export function payEarlierDebt(call: LedgerCall, partyId: string, date: string): void {
+  const isFreed = ({ paid }: LateMoney) => paid.freed_on === call.today;
+  const paidOn = ({ paid }: LateMoney) => String(findDocument(call, 'payment', paid.payment_id)?.payment_date);
+  const late = latePayments(call, partyId).filter((one) => isFreed(one) || date < paidOn(one));
+  if (late.length === 0) return;
+  payDebtsFirst(call, partyId, late);
+  payAllWriteOffs(call, partyId, late.some(isFreed) ? { freedOn: call.today } : {});
 }
 
 /** A till takes money for a sale that was given up meanwhile: so much of it is due again, before the money is posted. */
@@ -193,6 +225,7 @@ interface PaidAfterAll {
   readonly paymentId: string;
   readonly date: string;
   readonly amountMinor: number;
+  readonly freedOn?: string | undefined;
 }
 
 /** Takes what was paid after all out of a write-off. Gives the documents on which it is due again, a named one first. */
@@ -216,7 +249,7 @@ function lower(
 function keepPaid(
   call: LedgerCall,
   { writeOff, accountId }: OpenWriteOff,
-  { paymentId: payment_id, date, amountMinor: amount_minor }: PaidAfterAll,
+  { paymentId: payment_id, date, amountMinor: amount_minor, freedOn: freed_on }: PaidAfterAll,
   { parts, settled }: { readonly parts: readonly ReopenedPart[]; readonly settled: readonly Allocation[] },
 ): void {
   const entry_id = postJournalEntry(call, {
@@ -229,7 +262,7 @@ function keepPaid(
       { account: accountId, credit: amount_minor },
     ],
   });
-  const paid = [...(writeOff.content.paid ?? []), { payment_id, entry_id, amount_minor, parts }];
+  const paid = [...(writeOff.content.paid ?? []), { payment_id, entry_id, amount_minor, parts, freed_on }];
   settleAnew(call, writeOff, { paid, parts: settled });
 }
 
@@ -277,9 +310,22 @@ const GIVEN_UP = `
 export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | undefined): void {
   const partyId = String(findDocument(call, 'payment', paymentId)?.party_id);
   const late = latePayments(call, partyId);
-  for (const { id, paid } of late) if (paid.payment_id === paymentId) forgetPaid(call, id, paid, memo);
-  for (const { id, paid } of late.reverse()) {
-    const isFree = paid.payment_id !== paymentId && paid.parts.every(({ allocationId }) => allocationId);
+  const isOwn = ({ paid }: LateMoney) => paid.payment_id === paymentId;
+  for (const { id, paid } of late.filter(isOwn)) forgetPaid(call, id, paid, memo);
+  payDebtsFirst(
+    call,
+    partyId,
+    late.filter((one) => !isOwn(one)),
+    memo,
+  );
+  // Where it was entered twice, the other one was too much until now.
+  if (late.length > 0) payAllWriteOffs(call, partyId);
+}
+
+/** Lets such money pay what is owed by now, the latest first. */
+function payDebtsFirst(call: LedgerCall, partyId: string, late: readonly LateMoney[], memo?: string): void {
+  for (const { id, paid } of late.toReversed()) {
+    const isFree = paid.parts.every(({ allocationId }) => allocationId);
     if (!isFree || onAccount(call, partyId) <= 0) continue;
     for (const { allocationId, ...part } of paid.parts) {
       takeOff(call, { ...part, id: String(allocationId), documentId: part.id });
@@ -288,8 +334,10 @@ export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | 
     settleRest(call, paid.payment_id);
     publishChange(call, 'payment', 'UPDATE', paid.payment_id);
   }
-  // Where it was entered twice, the other one was too much until now.
-  for (const { id } of late.length > 0 ? receiptsOf(call, partyId) : []) payWriteOffs(call, String(id));
+}
+
+function payAllWriteOffs(call: LedgerCall, partyId: string, terms?: TooMuch): void {
+  for (const { id } of receiptsOf(call, partyId)) payWriteOffs(call, String(id), terms);
 }
 
 /** What a customer has paid since a day, without what was paid ahead; the latest first. */
@@ -303,7 +351,13 @@ const receiptsOf = (call: LedgerCall, partyId: string, since = '') =>
     )
     .filter(({ id }) => !isAdvance(call, String(id)));
 
-const latePayments = ({ book }: LedgerCall, partyId: string) =>
+interface LateMoney {
+  /** The write-off against which it went. */
+  readonly id: string;
+  readonly paid: LatePayment;
+}
+
+const latePayments = ({ book }: LedgerCall, partyId: string): LateMoney[] =>
   book
     .all(
       `SELECT w.id, paid.value FROM server_documents w, json_each(w.content, '$.paid') paid

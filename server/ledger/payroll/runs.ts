@@ -1,6 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { RunRow } from '../../../public/modules/payroll/run-rows.ts';
@@ -13,6 +14,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { isClosed, isLocked, openDayFrom } from '../accounts/periods.ts';
 import { dayText } from '../day-text.ts';
+import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { recover } from '../money/employee-advances.ts';
 import { nextNumber } from '../posting.ts';
@@ -236,18 +238,18 @@ function recoveries(
   employeeId: string,
   payday: string,
   pay: bigint,
-): { id: string; amount: number }[] {
+): { id: string; date: string; amount: number }[] {
   let left = Number(pay);
   const open = book.all(
-    `SELECT id, MIN(installment_minor, outstanding_minor) AS due FROM server_employee_advances
+    `SELECT id, advance_date, MIN(installment_minor, outstanding_minor) AS due FROM server_employee_advances
      WHERE employee_id = ? AND advance_date <= ? AND status = 'open' AND outstanding_minor > 0
      ORDER BY advance_date, rowid`,
     [employeeId, payday],
   );
-  return open.map(({ id, due }) => {
+  return open.map(({ id, advance_date, due }) => {
     const amount = Math.min(left, Number(due));
     left -= amount;
-    return { id: String(id), amount };
+    return { id: String(id), date: String(advance_date), amount };
   });
 }
 
@@ -295,6 +297,9 @@ export function postRun(call: Call, id: string): void {
     ]);
   // Leave, a raise or a schedule may have been taken back since the approval. Advances are looked at below, one by one.
   needPresentWages(call, run, ['gross_minor', 'tax_minor', 'deductions_minor', 'employer_contributions_minor']);
+  // Its note names the month, also where the books of that month are closed.
+  const date = openDayFrom(call, String(run.period_end));
+  const later = { amount: 0, date };
   for (const slip of book.all('SELECT * FROM server_payslips WHERE run_id = ?', [id])) {
     const recovered = BigInt(Number(slip.advances_recovered_minor));
     const pay = recovered + BigInt(Number(slip.net_pay_minor));
@@ -306,32 +311,49 @@ export function postRun(call: Call, id: string): void {
         'The advances of an employee changed since this run was calculated. Calculate it again.',
       );
     }
-    for (const { id: advance_id, amount } of parts) {
+    for (const { id: advance_id, date: lentOn, amount } of parts) {
       if (amount === 0) continue;
+      if (lentOn > date) {
+        later.amount += amount;
+        later.date = laterOf(later.date, lentOn);
+      }
       insert(book, 'server_advance_recoveries', { payslip_id: slip.id as string, advance_id, amount_minor: amount });
       recover(call, advance_id, amount);
     }
   }
   const amount = (field: string) => Number(run[field]);
-  const entry = postJournalEntry(call, {
-    // Its note names the month, also where the books of that month are closed.
-    date: openDayFrom(call, String(run.period_end)),
+  const terms = {
     reference: String(run.run_no),
     memo: entryNote('Wages from {from} to {to}', {
       from: dayText(String(run.period_start)),
       to: dayText(String(run.period_end)),
     }),
     source: { type: 'payroll_run', id },
+  };
+  const entry = postJournalEntry(call, {
+    ...terms,
+    date,
     lines: [
       { account: AccountCode.SalariesExpense, debit: amount('gross_minor') },
       { account: AccountCode.EmployerPayrollTaxExpense, debit: amount('employer_contributions_minor') },
       { account: AccountCode.EmployeeTaxPayable, credit: amount('tax_withheld_minor') },
       { account: AccountCode.EmployerTaxPayable, credit: amount('employer_contributions_minor') },
       { account: AccountCode.EmployeeDeductionsPayable, credit: amount('employee_deductions_minor') },
-      { account: AccountCode.EmployeeAdvances, credit: amount('advances_recovered_minor') },
-      { account: AccountCode.NetPayClearing, credit: amount('net_pay_minor') },
+      { account: AccountCode.EmployeeAdvances, credit: amount('advances_recovered_minor') - later.amount },
+      { account: AccountCode.NetPayClearing, credit: amount('net_pay_minor') + later.amount },
     ],
   });
+  // At the end of the month nobody had lent that yet, and all of the wages was owed.
+  if (later.amount > 0) {
+    postJournalEntry(call, {
+      ...terms,
+      date: openDayFrom(call, later.date),
+      lines: [
+        { account: AccountCode.NetPayClearing, debit: later.amount },
+        { account: AccountCode.EmployeeAdvances, credit: later.amount },
+      ],
+    });
+  }
   book.run("UPDATE server_payroll_runs SET status = 'posted', journal_entry_id = ? WHERE id = ?", [entry, id]);
   trail(call, id, 'post');
 }
@@ -373,6 +395,8 @@ export function reverseRun(
     );
     for (const { advance_id, amount_minor } of recovered) recover(call, String(advance_id), -Number(amount_minor));
     setStatus(call, id, 'reversed');
+    const others = entriesOf(call, 'payroll_run', id).filter((other) => other !== entry);
+    for (const other of others) reverseJournalEntry(call, other, { memo: reason });
     const reversal = reverseJournalEntry(call, entry, { date: day, memo: reason });
     trail(call, id, 'reverse');
     return reversal.id;

@@ -1,3 +1,4 @@
+import { LINE_MEMO } from '../../../packages/database/reads/ledger.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -19,7 +20,7 @@ export function readAccountLedger(call: LedgerCall, accountId: string, { from, t
     [accountId, from ?? ''],
   );
   const lines = book.all(
-    `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
+    `SELECT e.id, e.entry_date, e.reference, ${LINE_MEMO} AS memo,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      ${LINES} ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no`,
     [accountId, from ?? '', to ?? '9999-12-31', tenant.id],

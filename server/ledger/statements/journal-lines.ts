@@ -1,3 +1,4 @@
+import { LINE_MEMO } from '../../../packages/database/reads/ledger.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needOrder } from './account-sums.ts';
@@ -7,7 +8,7 @@ export function readJournalLines(call: LedgerCall, { from, to }: { readonly from
   needOrder({ from, to });
   const { book, tenant } = call;
   const lines = book.all(
-    `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo, a.code, a.name, p.display_name AS party,
+    `SELECT e.id, e.entry_date, e.reference, ${LINE_MEMO} AS memo, a.code, a.name, p.display_name AS party,
        CASE e.source_type WHEN 'reversal' THEN e.source_id END AS reversal_of,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
      FROM journal_entries e

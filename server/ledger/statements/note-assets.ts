@@ -55,7 +55,7 @@ export function readAssetClasses(call: LedgerCall, { from, to }: Period) {
 
 function readAssets({ book, tenant }: LedgerCall, { from, to }: Period): Asset[] {
   const rows = book.all(
-    `SELECT a.acquisition_date, a.disposed_date, a.useful_life_months, a.cost_minor, s.category,
+    `SELECT a.acquisition_date, a.disposed_date, a.useful_life_months, a.cost_minor, s.category, s.written_down_minor,
        a.asset_account_id, a.accumulated_depreciation_account_id,
        CAST(SUM(CASE WHEN e.entry_date < ?2 THEN r.depreciation_minor ELSE 0 END) AS TEXT) AS earlier,
        CAST(SUM(CASE WHEN e.entry_date BETWEEN ?2 AND ?3 THEN r.depreciation_minor ELSE 0 END) AS TEXT) AS charge
@@ -72,7 +72,7 @@ function readAssets({ book, tenant }: LedgerCall, { from, to }: Period): Asset[]
     acquired: String(row.acquisition_date),
     disposed: row.disposed_date === null ? null : String(row.disposed_date),
     cost: BigInt(String(row.cost_minor)),
-    earlier: BigInt(String(row.earlier ?? 0)),
+    earlier: BigInt(String(row.earlier ?? 0)) + BigInt(Number(row.written_down_minor ?? 0)),
     charge: BigInt(String(row.charge ?? 0)),
     accounts: [String(row.asset_account_id), String(row.accumulated_depreciation_account_id)],
   }));

@@ -158,6 +158,7 @@ const asset = record({
   acquisition_date: day,
   cost_minor: whole(),
   residual_minor: whole(),
+  written_down_minor: optional(whole()),
   useful_life_months: whole({ min: 1, max: 1200 }),
 });
 
@@ -366,6 +367,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       acquiredOn: acquisition_date,
       costMinor: terms.cost_minor,
       residualMinor: terms.residual_minor,
+      writtenDownMinor: terms.written_down_minor,
       lifeMonths: terms.useful_life_months,
     });
   }),

@@ -157,14 +157,16 @@ const KINDS = {
     payload: ({ one, many }, id) => {
       const asset = one('fixed_assets', id);
       const runs = many('depreciation_runs', 'asset_id', id, 'period_id');
+      const more = one('server_fixed_assets', id);
+      const parts = [more?.written_down_minor, ...runs.map(({ depreciation_minor }) => depreciation_minor)];
       return (
         asset && {
           ...tell(
             asset,
             'id asset_code name acquisition_date cost_minor residual_minor useful_life_months currency status',
           ),
-          category: one('server_fixed_assets', id)?.category ?? null,
-          accumulated_minor: String(sum(runs.map(({ depreciation_minor }) => BigInt(Number(depreciation_minor))))),
+          category: more?.category ?? null,
+          accumulated_minor: String(sum(parts.map((minor) => BigInt(Number(minor ?? 0))))),
         }
       );
     },

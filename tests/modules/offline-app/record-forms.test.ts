@@ -156,6 +156,15 @@ test('a customer is entered with what they owe, which is put right in the same p
   });
   expect(said()).toBe('Bilal added — now in Debtors');
 
+  // What the form shows holds after it: the limit was in it, too.
+  shell.openEditor('customer', 'CUST-001');
+  write({ opening: '0' });
+  await save();
+  expect(bilal).toMatchObject({ obm: '0', clm: '250100' });
+  shell.openEditor('customer', 'CUST-001');
+  write({ opening: '1250.50' });
+  await save();
+
   shell.openEditor('customer', 'CUST-001');
   expect([field('phone')?.value, field('opening')?.value]).toEqual(['', '1250.50']);
   write({ opening: '-20', limit: '5000' });

@@ -53,7 +53,7 @@ staff advance 5000 Ali cash => payroll.advance Ali 5000 cash
 gave Ali 5000 advance => payment.create Ali 5000
 reverse advance ADV-000002 => payroll.advancereverse #ADV-000002
 reverse Ali's salary advance => payroll.advancereverse Ali
-Ali returned his salary advance 5000 => ?
+Ali returned his salary advance 5000 => payroll.repay Ali 5000
 
 # Tax that was kept back
 paid salary tax 5000 => payroll.remit 5000

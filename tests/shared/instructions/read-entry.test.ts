@@ -145,6 +145,14 @@ test('what is due opens no payment', () => {
   expect(problems.map(spoken).join()).toContain('Say whether it is paid');
 });
 
+test.each(['salary deduction 500 cash', 'advance salary 500 cash Imran', 'tankhwah se 500 kaat liye'])(
+  '"%s" pays no wages out of the drawer',
+  (words) => {
+    const { kind, credit, problems } = readEntry(words, CHART, 'PKR');
+    expect([kind, credit, problems.map(spoken).join()]).toEqual([null, null, expect.stringMatching(/under Payroll/)]);
+  },
+);
+
 test('what a bank took is found under its charges', () => {
   const chart = [BANK, { ...account('6350', 'Bank Charges', 'expense'), m: 'unverified' as const }];
   for (const words of ['paid bank charges 500', 'hbl ne 500 liye']) {

@@ -2,6 +2,7 @@ import { html } from '../../../core/markup.ts';
 import {
   type Choice,
   choiceField,
+  dateField,
   type Field,
   fieldForm,
   labelled,
@@ -21,6 +22,8 @@ const ASSET_CLASSES = [
   'Buildings',
   'Land',
 ].map((name): Choice => [name, name]);
+
+const TOO_LOW = 'An asset can’t have been written down below what it is worth at the end.';
 
 /** Halves are usual; the server counts whole months, up to a hundred years. */
 const yearsField: Field<number> = {
@@ -48,21 +51,24 @@ export function installAssetForms(shell: Shell): object {
       cost: moneyField('Cost', { required: true, positive: true }),
       salvage: moneyField('Salvage value at end of life', { called: 'Salvage value' }),
       life: yearsField,
+      bought: dateField('Purchase date', { needs: 'Choose the date' }),
+      before: moneyField('Written down before these books began'),
     }),
-    save({ name, kind, cost, salvage, life }) {
+    save({ name, kind, cost, salvage, life, bought, before }) {
       if (salvage.minor > cost.minor) return refuseField(shell, 'salvage', 'Salvage value cannot exceed cost');
+      if (before.minor > cost.minor - salvage.minor) return refuseField(shell, 'before', TOO_LOW);
       D.assets.push({
         c: shell.nextCode(D.assets, 'FA-'),
         n: name,
         k: kind,
-        dt: shell.isoToday(),
+        dt: bought,
         cur: S.cur,
         cost: cost.major,
         costm: String(cost.minor),
         salv: salvage.major,
         life,
-        acc: 0,
-        accm: '0',
+        acc: before.major,
+        accm: String(before.minor),
         r: 'Straight line',
         ...marksOfNew(shell),
       });

@@ -238,12 +238,8 @@ function limitTerms(
   customer: Party | undefined,
   opening: ExactAmount | undefined,
 ): Partial<Party> {
-  const isLeft = customer && String(minor) === String(customer.clm ?? 0);
-  // The limit came of the opening balance, and nobody has changed it: it follows the new one.
-  const isOwn = !customer || (isLeft && opening && customer.clm === String(firstLimit(Number(customer.obm))));
-  if (!isOwn) return isLeft ? {} : { lim: major, clm: String(minor) };
-  const limit = firstLimit(Number(opening?.minor ?? 0n), customer ? null : Number(minor));
-  if (customer && String(limit) === customer.clm) return {};
+  if (customer) return String(minor) === String(customer.clm ?? 0) ? {} : { lim: major, clm: String(minor) };
+  const limit = firstLimit(Number(opening?.minor ?? 0n), Number(minor));
   return { lim: shell.majorOf(limit ?? 0), clm: limit === null ? null : String(limit) };
 }
 

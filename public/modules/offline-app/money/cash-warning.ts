@@ -1,6 +1,8 @@
+import { say } from '../../../core/phrases.ts';
+import { accountName } from '../../../services/ledger/account-name.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { listen } from '../../../shared/events.ts';
+import { CASH_BELOW_ZERO, CASH_CODE, listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 
 /** Warns of cash or bank below zero, which is nearly always a receipt that nobody entered. */
@@ -15,13 +17,16 @@ declare module '../context.ts' {
 
 /** The warning comes after the toast of the save itself. */
 const WARN_AFTER_MS = 2_400;
-const BELOW = '⚠ Below zero: {accounts} — a receipt may be missing, or this was paid from the wrong account';
 
 export function installCashWarning(shell: Shell): CashWarningFunctions {
   const { D, platform } = shell;
   /** The accounts of which the person knows. */
   const cashNegativeSeen = new Set<string>();
   listen(platform.page, 'zarlen:tenant-reset', () => cashNegativeSeen.clear());
+  // What the server says of its own writes isn't said again after the next one here.
+  listen(platform.page, 'zarlen:server-warnings', (warnings) => {
+    if (warnings?.some(({ code }) => code === CASH_CODE)) platform.timers.after(WARN_AFTER_MS, newlyBelowZero);
+  });
 
   /** What an account holds; null when the device book can't say. */
   function balanceOf(code: string): bigint | null {
@@ -32,7 +37,7 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
     }
   }
 
-  /** The accounts that have fallen below zero since the last look, with their balances. */
+  /** Says of each account that has fallen below zero since the last look what it holds. */
   function newlyBelowZero(): string[] {
     return bookCashCodes(D).flatMap((code) => {
       const balance = balanceOf(code);
@@ -40,7 +45,8 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
       if (balance >= 0n) cashNegativeSeen.delete(code);
       if (balance >= 0n || cashNegativeSeen.has(code)) return [];
       cashNegativeSeen.add(code);
-      return `${code} ${documentMoney.amount(shell.majorOf(balance))}`;
+      const name = accountName(shell.acctOf(code) ?? { c: code, n: code });
+      return say([CASH_BELOW_ZERO, { name, amount: documentMoney.amount(shell.majorOf(balance)) }]);
     });
   }
 
@@ -49,8 +55,8 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
       const isOwned = shell.captureWriteView();
       // By then the device book has also taken over what the server posted.
       platform.timers.after(WARN_AFTER_MS, () => {
-        const accounts = isOwned() ? newlyBelowZero() : [];
-        if (accounts.length > 0) shell.toast([BELOW, { accounts: accounts.join(', ') }]);
+        const warnings = isOwned() ? newlyBelowZero() : [];
+        if (warnings.length > 0) shell.toast(`⚠ ${warnings.join(' · ')}`);
       });
     },
   };

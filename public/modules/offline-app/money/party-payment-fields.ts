@@ -168,11 +168,20 @@ async function payWithholding(shell: Shell, isShown: () => boolean): Promise<voi
   if (!isShown()) return;
   if (!shell.S.online || !supplier.uid || !isOnServer(supplier)) return shell.toast(CONNECT);
   const { uid: partyId } = supplier;
+  const typed = (name: string) => typedIn(fieldId(name), shell);
+  const source = readSources().find(({ code }) => code === typed('source'));
+  const entered = {
+    date: typed('date'),
+    amount: typed('amount'),
+    reference: typed('reference'),
+    ...(source && { cash_account_id: source.id }),
+  };
   try {
     const { openPartyPaymentReview } = await import('../../parties/party-payment-review.ts');
     await openPartyPaymentReview({
       partyId,
       kind: 'suppliers',
+      entered,
       onDone() {
         shell.closeSheets();
         return shell.takeNews();

@@ -174,11 +174,11 @@ test('cash that falls below zero is told once, until it has recovered', async ()
     await platform.advance(10_000);
     return told;
   };
-  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: 1015 -1,234\.56 — /);
-  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: 1000 -0\.01 — /);
+  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: HBL -1,234\.56 — /);
+  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: Cash -0\.01 — /);
   expect(await saved(-2n, -200_000n)).toBe('');
   await saved(0n, 0n);
-  expect(await saved(-1n, 0n)).toMatch(/1000/);
+  expect(await saved(-1n, 0n)).toMatch(/Cash/);
 });
 
 test.for([
