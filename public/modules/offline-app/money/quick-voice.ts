@@ -98,7 +98,8 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   function dismiss(): void {
     close();
     timers.nextFrame(() => {
-      focusIfLost($('#zarlenMic'));
+      // The simple layout has no microphone in its bar.
+      for (const opener of ['#zarlenMic', '#zarlenFab']) focusIfLost($(opener));
     });
   }
 
@@ -124,7 +125,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   onRelease(page, 'identity', () => {
     kept.forget();
     face.write('');
-    face.language = 'en';
+    face.chosen = undefined;
     if (face.source) face.source.value = 'device';
   });
 
