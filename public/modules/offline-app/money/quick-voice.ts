@@ -113,7 +113,14 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
     timers.nextFrame(() => place.leadTo($('#createSheet .sheet-b button')));
   });
   if (sheet) {
-    globalThis.ZarlenDismissal?.register(sheet, { close: dismiss, saveDraft: () => saveVoiceDraft(box?.value ?? '') });
+    globalThis.ZarlenDismissal?.register(sheet, {
+      close: dismiss,
+      saveDraft: () => saveVoiceDraft(box?.value ?? ''),
+      discard() {
+        face.write('');
+        return kept.keep('');
+      },
+    });
   }
 
   listen(page, 'visibilitychange', () => {
