@@ -1,5 +1,7 @@
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { ENTER_GOODS } from '../../shared/instructions/read-entry.ts';
+import { NEEDS_ITEMS } from '../../shared/instructions/recommendation.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../../shared/voice-entry.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
@@ -38,6 +40,7 @@ export function guessMarkup(words: string, { accounts, currency, isOnline }: Gro
     return line(sentence);
   }
   const { kind, amount, problems } = entry;
+  if (problems.includes(ENTER_GOODS)) return line(NEEDS_ITEMS);
   const clarification = problems.length > 0 && clarify(problems);
   if (!kind || !amount) {
     return line(clarification || 'Say how much, who paid whom, and what for.');
