@@ -3,11 +3,11 @@ import { isLoanAccount, LOAN_ACCOUNT } from '../account-classes.ts';
 import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
-import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
+import { inWholeMoney, numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { takenBy } from './bank-charge.ts';
 import type { Command } from './command.ts';
 import { countsThings, withoutSpan } from './counted-things.ts';
-import { inWholeMoney, isInRupees, namesOtherCurrency } from './currency-words.ts';
+import { isInRupees, namesOtherCurrency } from './currency-words.ts';
 import { folded, inKilos } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
 import {
@@ -161,7 +161,7 @@ type Sides = Required<Pick<SpokenEntry, 'kind' | 'debit' | 'credit' | 'payee' | 
 export const ENTER_GOODS =
   'Not entered yet: choose the goods, how many, and the tax under New sale or Purchase. Your words are kept.';
 const SEVERAL_NUMBERS = 'More than one number was heard. Say which is the amount.';
-const NO_AMOUNT = 'Say the amount, for example Rs 1000.';
+const NO_AMOUNT = 'Say the amount, for example 1000.';
 
 function currencyProblems(text: string, currency: string): Phrase[] {
   if (!currency) return [];
