@@ -90,13 +90,14 @@ async function productNow(id: string): Promise<CartLine> {
 /** What is asked before a sale goes that others have written down. */
 export function questionOf(
   { method, receipts = [], cart }: OpenTicket,
-  { currency, total }: SaleBreakdown,
+  { currency, total, due }: SaleBreakdown,
   paid: string,
 ): Question {
-  const parts = receipts.map(({ payment_method: way, amount }) => [wayName(way), amount] as const);
-  const received = (parts.length > 0 ? parts : [[method, paid] as const]).map(
-    ([way, amount]) => `${say(way)} ${currency} ${amount}`,
-  );
+  const named = receipts.map(({ payment_method: way, amount }) => [wayName(way), amount] as const);
+  const parts = [...(named.length > 0 ? named : [[method, paid] as const]), ['Credit', due] as const];
+  const received = parts
+    .filter(([, amount]) => /[1-9]/.test(amount))
+    .map(([way, amount]) => `${say(way)} ${currency} ${amount}`);
   const hasStock = cart.some(({ stock }) => stock !== undefined);
   return {
     title: 'Confirm sale and receipts',
