@@ -137,7 +137,7 @@ test('a form of fields reads them exactly, and names the first one that is wrong
   for (const [typed, field, message] of steps) {
     write(typed);
     await press();
-    const invalid = shell.$$('#formBody [aria-invalid]').map(({ id }) => id);
+    const invalid = shell.$$('#formBody [aria-invalid="true"]').map(({ id }) => id);
     expect([said(), invalid, document.activeElement?.id]).toEqual([message, [`form-${field}`], `form-${field}`]);
   }
   write({ customer: 'CUST-001' });
