@@ -3,6 +3,7 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { ENTER_GOODS } from '../../shared/instructions/read-entry.ts';
 import { NEEDS_ITEMS } from '../../shared/instructions/recommendation.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../../shared/voice-entry.ts';
+import { accountNameMarkup } from '../ledger/account-name.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
 /** What is known here about an instruction. */
@@ -64,7 +65,8 @@ const clarify = (problems: readonly Phrase[]): Phrase => [
 
 function sideMarkup(entry: SpokenEntry, side: 'debit' | 'credit') {
   const account: SpokenSide | null | undefined = entry[side];
-  if (account?.code && account.name) return safeHtml(html`<bdi>${account.name} (${account.code})</bdi>`);
+  if (account?.code && account.name)
+    return safeHtml(html`${accountNameMarkup(account.code, account.name)} (${account.code})`);
   if (entry.payee && entry.kind === 'receipt' && side === 'credit') {
     return inMarkup('Customer receivable · verify party and invoice in review');
   }

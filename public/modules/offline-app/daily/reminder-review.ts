@@ -93,7 +93,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
         dueDate,
         // What was paid ahead isn't set against a bill yet, and is no longer owed.
         overdue: amountMinor(overdue, S.cur) > owed ? amount : overdue,
-        paymentDetails: (asks) => payBlockOf(settings, asks, report.currency),
+        paymentDetails: (asks, translate) => payBlockOf(settings, asks, report.currency, '', translate),
       };
       const message = buildMessage(model, 'friendly', words, language);
       const terms = { amount, currency: report.currency, templateModel: model, language };
