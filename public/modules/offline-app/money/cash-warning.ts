@@ -1,3 +1,4 @@
+import { accountName } from '../../../services/ledger/account-name.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
@@ -40,18 +41,21 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
       if (balance >= 0n) cashNegativeSeen.delete(code);
       if (balance >= 0n || cashNegativeSeen.has(code)) return [];
       cashNegativeSeen.add(code);
-      return `${code} ${documentMoney.amount(shell.majorOf(balance))}`;
+      const name = accountName(shell.acctOf(code) ?? { c: code, n: code });
+      return `${name} ${documentMoney.amount(shell.majorOf(balance))}`;
     });
   }
 
-  return {
-    warnIfCashBelowZero() {
-      const isOwned = shell.captureWriteView();
-      // By then the device book has also taken over what the server posted.
-      platform.timers.after(WARN_AFTER_MS, () => {
-        const accounts = isOwned() ? newlyBelowZero() : [];
-        if (accounts.length > 0) shell.toast([BELOW, { accounts: accounts.join(', ') }]);
-      });
-    },
-  };
+  function warnIfCashBelowZero(): void {
+    const isOwned = shell.captureWriteView();
+    // By then the device book has also taken over what the server posted.
+    platform.timers.after(WARN_AFTER_MS, () => {
+      const accounts = isOwned() ? newlyBelowZero() : [];
+      if (accounts.length > 0) shell.toast([BELOW, { accounts: accounts.join(', ') }]);
+    });
+  }
+
+  // The server's own forms pay from the drawer, too.
+  listen(platform.page, 'zarlen:server-write', warnIfCashBelowZero);
+  return { warnIfCashBelowZero };
 }

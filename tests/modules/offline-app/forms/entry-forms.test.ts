@@ -14,6 +14,7 @@ import {
   textField,
 } from '../../../../public/services/forms/shell-form-runtime.ts';
 import { installBuildActions } from '../../../../public/services/frame/shell-build-actions.ts';
+import { send } from '../../../../public/shared/events.ts';
 import { closePages, openPages } from '../pages.ts';
 
 afterEach(() => {
@@ -174,11 +175,16 @@ test('cash that falls below zero is told once, until it has recovered', async ()
     await platform.advance(10_000);
     return told;
   };
-  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: 1015 -1,234\.56 — /);
-  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: 1000 -0\.01 — /);
+  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: HBL -1,234\.56 — /);
+  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: Cash -0\.01 — /);
   expect(await saved(-2n, -200_000n)).toBe('');
   await saved(0n, 0n);
-  expect(await saved(-1n, 0n)).toMatch(/1000/);
+  expect(await saved(-1n, 0n)).toMatch(/Cash/);
+  // What a form of the server has paid counts, too.
+  balances.set('1015', -1n);
+  send(platform.page, 'zarlen:server-write');
+  await platform.advance(2_400);
+  expect(said()).toMatch(/HBL -0\.01/);
 });
 
 test.for([
