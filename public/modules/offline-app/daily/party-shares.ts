@@ -4,6 +4,7 @@ import { refuse } from '../../../services/answers/answer-reading.ts';
 import { customerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import { buildMessage } from '../../../services/messages/reminder-template.ts';
 import { isSettlement, readActivities } from '../../../services/parties/party-context.ts';
+import { groupThousands } from '../../../shared/group-thousands.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
@@ -63,7 +64,7 @@ export function installPartyShares(shell: Shell): PartyShareFunctions {
 
   function openBalance({ party, isSupplier }: DailyParty, amount: string, asOf?: string): void {
     const { n: name } = party;
-    const values = { name, business: S.tenant, currency: S.cur, amount: amount.replace('-', '') };
+    const values = { name, business: S.tenant, currency: S.cur, amount: groupThousands(amount.replace('-', '')) };
     const message = speechIn(customerLanguage(shell.platform)).say([BALANCES[balanceOf(amount, isSupplier)], values]);
     const note = asOf ? 'Edit before sharing.' : 'As this device knows it. Change the message as you like.';
     const { body } = shell.dailyOpenShareReview('Review balance', [{ name, message, knownBy: party }], note);

@@ -110,8 +110,8 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
   return { dailyReminderReview };
 }
 
+/** Empty for whoever left none: lists store a dash then. */
+export const phoneOf = ({ p: phone }: Party): string => (!phone || phone === '—' ? '' : phone);
+
 /** To whom a message goes. */
-export const recipientOf = (party: Party) => {
-  const { n: name, p: phone } = party;
-  return { name, phone: !phone || phone === '—' ? '' : phone, knownBy: party };
-};
+export const recipientOf = (party: Party) => ({ name: party.n, phone: phoneOf(party), knownBy: party });
