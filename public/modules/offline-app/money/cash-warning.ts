@@ -1,3 +1,5 @@
+import type { Phrase } from '../../../core/phrases.ts';
+import { toast } from '../../../core/toast.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -42,20 +44,20 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
       if (balance >= 0n || cashNegativeSeen.has(code)) return [];
       cashNegativeSeen.add(code);
       const name = accountName(shell.acctOf(code) ?? { c: code, n: code });
-      return `${name} ${documentMoney.amount(shell.majorOf(balance))}`;
+      return `${name} \u2066${documentMoney.amount(shell.majorOf(balance))}\u2069`;
     });
   }
 
-  function warnIfCashBelowZero(): void {
+  function warnBy(tell: (phrase: Phrase) => void): void {
     const isOwned = shell.captureWriteView();
     // By then the device book has also taken over what the server posted.
     platform.timers.after(WARN_AFTER_MS, () => {
       const accounts = isOwned() ? newlyBelowZero() : [];
-      if (accounts.length > 0) shell.toast([BELOW, { accounts: accounts.join(', ') }]);
+      if (accounts.length > 0) tell([BELOW, { accounts: accounts.join(', ') }]);
     });
   }
 
-  // The server's own forms pay from the drawer, too.
-  listen(platform.page, 'zarlen:server-write', warnIfCashBelowZero);
-  return { warnIfCashBelowZero };
+  // The server's own forms pay from the drawer, too. What they say stands in another place, which the warning would lie under.
+  listen(platform.page, 'zarlen:server-write', () => warnBy((phrase) => toast(phrase, 'warn')));
+  return { warnIfCashBelowZero: () => warnBy(shell.toast) };
 }

@@ -175,16 +175,17 @@ test('cash that falls below zero is told once, until it has recovered', async ()
     await platform.advance(10_000);
     return told;
   };
-  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: HBL -1,234\.56 — /);
-  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: Cash -0\.01 — /);
+  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: HBL \u2066-1,234\.56\u2069 — /);
+  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: Cash \u2066-0\.01\u2069 — /);
   expect(await saved(-2n, -200_000n)).toBe('');
   await saved(0n, 0n);
   expect(await saved(-1n, 0n)).toMatch(/Cash/);
   // What a form of the server has paid counts, too.
   balances.set('1015', -1n);
+  document.body.insertAdjacentHTML('beforeend', '<div id="toasts"></div>');
   send(platform.page, 'zarlen:server-write');
   await platform.advance(2_400);
-  expect(said()).toMatch(/HBL -0\.01/);
+  expect(document.getElementById('toasts')?.textContent).toMatch(/HBL \u2066-0\.01/);
 });
 
 test.for([
