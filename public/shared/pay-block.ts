@@ -18,6 +18,7 @@ export interface PayBlock {
     amount: string,
     currency: string,
     reference?: string | null,
+    translate?: (phrase: string) => string,
   ): string;
   normaliseIban: typeof normaliseIban;
   normaliseRaastId: typeof normaliseRaastId;
@@ -33,19 +34,25 @@ export function createPayBlock(): PayBlock {
 
 export const installPayBlock = () => publish('ZarlenPayBlock', createPayBlock(), { freeze: false });
 
-export const payBlockOf: PayBlock['payBlock'] = (settings, amount, currency, reference) => {
+export const payBlockOf: PayBlock['payBlock'] = (
+  settings,
+  amount,
+  currency,
+  reference,
+  translate = (phrase) => phrase,
+) => {
   const raastId = normaliseRaastId(settings?.payment_raast_id);
   const iban = normaliseIban(settings?.payment_iban);
   if (!raastId && !iban) return '';
 
   const holder = [settings?.payment_account_title, settings?.payment_bank_name].filter((text) => text?.trim());
   const lines = [
-    'How to pay:',
+    translate('How to pay:'),
     raastId && `- Raast ID: ${raastId}`,
     iban && `- IBAN: ${inFours(iban)}${holder.length > 0 ? ` (${holder.join(', ')})` : ''}`,
-    `Amount: ${currency} ${groupThousands(amount)}`,
-    reference && `Reference: ${reference}`,
-    'Please put the reference on your transfer so we can match it.',
+    `${translate('Amount:')} ${currency} ${groupThousands(amount)}`,
+    reference && `${translate('Reference:')} ${reference}`,
+    translate('Please put the reference on your transfer so we can match it.'),
   ];
   return lines.filter(Boolean).join('\n');
 };

@@ -13,7 +13,10 @@ export async function faults(page: Page, place: string): Promise<string[]> {
     });
     // What lies half behind the bar with Complete Sale comes out when the page is scrolled.
     const isFault = ({ failureSummary }: { failureSummary: string }) => !failureSummary.includes('partially obscured');
-    return violations.flatMap(({ id, nodes }) => nodes.filter(isFault).map(({ target }) => `${id} ${target}`));
+    const broken = violations.flatMap(({ id, nodes }) => nodes.filter(isFault).map(({ target }) => `${id} ${target}`));
+    // Screen readers call these invalid before anybody has been there.
+    const untouched = [...document.querySelectorAll<HTMLInputElement>('form :invalid:not(fieldset, [aria-invalid])')];
+    return [...broken, ...untouched.map(({ name, id }) => `invalid from the start: ${name || id}`)];
   });
   return found.map((fault) => `${place}: ${fault}`);
 }

@@ -258,7 +258,7 @@ test('a reviewed instruction opens as an invoice of its own, and goes only after
   await expect.poll(() => total(page).innerText()).toBe('PKR 236.00');
   await save(page).click();
   const question = page.getByRole('dialog', { name: 'Confirm sale and receipts' });
-  await question.getByText('with Cash PKR 200').waitFor();
+  await question.getByText('with Cash PKR 200, On account PKR 36.00?').waitFor();
   await question.getByRole('button', { name: 'Confirm sale' }).click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).getByText('Balance due: PKR 36.00').waitFor();
   expect(await owner.get('/sales')).toMatchObject([{ total: '236.00', paid: '200.00', notes: 'Two bags' }]);

@@ -216,3 +216,25 @@ test('what lies in the drawer is counted once, also after the first sales, and s
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('setup'));
   await expect.poll(standing).toEqual(['✓\u00a0Done', '✓\u00a0Done', '✓\u00a0Done', '', '✓\u00a0Done']);
 });
+
+test('an entry can be said from the simple home, in the language of the page, and what is discarded stays gone', async ({
+  shop,
+}) => {
+  const page = await openHome(shop);
+  await page.evaluate(() => ZarlenI18n?.setLanguage('ur'));
+  const box = page.locator('#qvText');
+  const open = async () => {
+    await page.locator('#zarlenFab').click();
+    await page.locator('[data-say-it]').click();
+    await box.waitFor();
+  };
+  await open();
+  await page.locator('[data-qvlang="ur"][aria-checked="true"]').waitFor();
+  await box.fill('احمد سے 5000 نقد ملے');
+  await page.locator('#qvSheet button[data-close]').click();
+  await page.locator('.dismiss-actions button').last().click();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('zarlenFab');
+  await open();
+  await page.locator('#qvSaved:empty').waitFor({ state: 'attached' });
+  expect(await box.inputValue()).toBe('');
+});

@@ -16,7 +16,7 @@ export function reviewMarkup(review: CommandReview, chosen: Selections): string 
     <p class="muted">${safeHtml(notes.join(' '))}</p>
     ${safeHtml(review.requirements.map((sentence) => html`<p class="note">${inMarkup(sentence)}</p>`).join(''))}
     ${safeHtml(command.total && html`<p>${inMarkup([PRICED.has(workflow.adapter) ? STATED : TOTAL, { amount: amountIn(review, command.total) }])}</p>`)}
-    ${safeHtml(entities.map((entity) => picker(entity, chosen)).join(''))}
+    ${safeHtml(entities.map((entity) => picker(review, entity, chosen)).join(''))}
     ${safeHtml(impact && html`<p>${inMarkup([IMPACT, { debit: amountIn(review, impact.debit), credit: amountIn(review, impact.credit) }])}</p>`)}
     ${safeHtml(review.total && html`<p>${inMarkup(['Total: {amount}', { amount: amountIn(review, review.total) }])}</p>`)}
     ${safeHtml(documents && documentsMarkup(documents, review))}
@@ -37,6 +37,7 @@ const TOTAL = 'You said {amount} in all';
 const PRICED: ReadonlySet<Adapter> = new Set(['sale', 'purchase', 'purchasereceipt', 'invoice', 'bill', 'assetbill']);
 const IMPACT = 'Debit {debit} · Credit {credit}';
 const ENTITY = 'entity:';
+const FOR_AMOUNT = 'Which {kind} for {amount}?';
 const SIDES = { from: 'From which {kind}?', to: 'To which {kind}?' };
 
 function notesOf({ workflow, command, date, date_suggested, currency }: CommandReview): readonly Phrase[] {
@@ -50,7 +51,8 @@ function notesOf({ workflow, command, date, date_suggested, currency }: CommandR
   return ['Nothing is saved yet.', [day, { date: fmt.date(date), currency }]];
 }
 
-function picker({ key, name, side, default: proposed, candidates }: ReviewEntity, chosen: Selections): string {
+function picker(review: CommandReview, entity: ReviewEntity, chosen: Selections): string {
+  const { key, name, side, amount, default: proposed, candidates } = entity;
   // The server lets go of a choice when the person writes another name.
   const meant = proposed === undefined ? chosen[key] : proposed;
   const saved = candidates.find(({ id }) => id === meant);
@@ -62,7 +64,9 @@ function picker({ key, name, side, default: proposed, candidates }: ReviewEntity
   // Two of one name are told apart by the end of their ids, if by nothing else.
   const names = toldApart(candidates, textOf, ({ id }) => id.slice(-8));
   const choices = candidates.map(({ id }, at) => ({ id, name: names[at] ?? '' }));
-  return recordChoice(ENTITY + key, [side ? SIDES[side] : 'Which {kind}?', { kind: say(name) }], choices, {
+  const question = side ? SIDES[side] : amount ? FOR_AMOUNT : 'Which {kind}?';
+  const values = { kind: say(name), amount: amountIn(review, amount ?? '') };
+  return recordChoice(ENTITY + key, [question, values], choices, {
     none: 'Select…',
     ...(saved && { saved: { id: saved.id } }),
   });

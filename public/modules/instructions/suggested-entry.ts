@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { accountNameMarkup } from '../../services/ledger/account-name.ts';
 import type { SuggestedEntry, SuggestedLine } from '../../shared/instructions/review.ts';
 
 export interface ProposedEntry {
@@ -50,11 +51,12 @@ const UNKNOWN: readonly SuggestedLine[] = [
 const PENDING = () => inMarkup('Pending');
 
 function rowOf({ code, name, party, account, debit, credit, state }: SuggestedLine): string {
-  const called = name ? [name, party].filter(Boolean).join(' — ') : account || 'Which account?';
+  const called = name ? accountNameMarkup(code ?? '', name) : inMarkup(account || 'Which account?');
+  const owner = name && party ? html` — ${ownText(party)}` : '';
   const label = state === 'suggested' ? 'Proposed' : 'Choose an account';
   const about = state && state !== 'verified' ? html`<br><small>${inMarkup(label)}</small>` : '';
   return html`<tr data-account-state="${state ?? 'unresolved'}">
-    <td>${ownText(code || '—')}</td><td>${name ? ownText(called) : inMarkup(called)}${safeHtml(about)}</td>
+    <td>${ownText(code || '—')}</td><td>${called}${safeHtml(owner + about)}</td>
     <td class="num">${figure(debit)}</td><td class="num">${figure(credit)}</td></tr>`;
 }
 

@@ -279,7 +279,8 @@ async function reminderOf(place: Place, { id, name }: PartyProfile): Promise<str
     currency,
     asOf: fiscalToday(),
     business: isText(business) ? business : null,
-    paymentDetails: (asked: string) => payBlockOf(settings as PaymentSettings | null, asked, currency),
+    paymentDetails: (asked: string, translate: (phrase: string) => string) =>
+      payBlockOf(settings as PaymentSettings | null, asked, currency, '', translate),
   };
   return buildMessage(model, 'friendly', wordsIn(language), language);
 }

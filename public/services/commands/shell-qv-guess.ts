@@ -1,6 +1,9 @@
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { ENTER_GOODS } from '../../shared/instructions/read-entry.ts';
+import { NEEDS_ITEMS } from '../../shared/instructions/recommendation.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../../shared/voice-entry.ts';
+import { accountNameMarkup } from '../ledger/account-name.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
 /** What is known here about an instruction. */
@@ -38,6 +41,7 @@ export function guessMarkup(words: string, { accounts, currency, isOnline }: Gro
     return line(sentence);
   }
   const { kind, amount, problems } = entry;
+  if (problems.includes(ENTER_GOODS)) return line(NEEDS_ITEMS);
   const clarification = problems.length > 0 && clarify(problems);
   if (!kind || !amount) {
     return line(clarification || 'Say how much, who paid whom, and what for.');
@@ -61,7 +65,8 @@ const clarify = (problems: readonly Phrase[]): Phrase => [
 
 function sideMarkup(entry: SpokenEntry, side: 'debit' | 'credit') {
   const account: SpokenSide | null | undefined = entry[side];
-  if (account?.code && account.name) return safeHtml(html`<bdi>${account.name} (${account.code})</bdi>`);
+  if (account?.code && account.name)
+    return safeHtml(html`${accountNameMarkup(account.code, account.name)} (${account.code})`);
   if (entry.payee && entry.kind === 'receipt' && side === 'credit') {
     return inMarkup('Customer receivable · verify party and invoice in review');
   }

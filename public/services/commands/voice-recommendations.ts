@@ -19,6 +19,7 @@ import type {
   VoiceRecommendations,
 } from '../../shared/voice-services.ts';
 import { wholeBook } from '../book/whole-book.ts';
+import { accountNameMarkup } from '../ledger/account-name.ts';
 import { type OpenDocument, openDocumentNumbered, openDocuments } from '../parties/shell-party-payment-documents.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
@@ -257,7 +258,7 @@ function lineMarkup(entry: VoiceRecommendation, side: 'debit' | 'credit', shown:
   const account = entry[side];
   const isParty =
     entry.party && (account?.code === AccountCode.AccountsReceivable || account?.code === AccountCode.AccountsPayable);
-  const name = account ? ownText(account.name) : inMarkup(entry[`${side}Role`]);
+  const name = account ? accountNameMarkup(account.code, account.name) : inMarkup(entry[`${side}Role`]);
   const owner = isParty ? safeHtml(html` — ${ownText(entry.party?.name ?? '')}`) : '';
   const cells = [html`<td>${inMarkup(shown)}</td>`, '<td>—</td>'];
   return html`<tr>

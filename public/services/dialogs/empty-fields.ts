@@ -25,9 +25,12 @@ function tellBelow(event: Event): void {
   event.preventDefault();
   const control = field as Control;
   if (firstOf(control) !== control) return;
-  showProblem(control, say(problemOf(control))).setAttribute('role', 'alert');
+  const note = showProblem(control, say(problemOf(control)));
   missed.add(control);
-  if (control.form?.querySelector(`${CONTROLS}:invalid`) === control) control.focus();
+  if (control.form && control.form.querySelector(`${CONTROLS}:invalid`) !== control) return;
+  // Of several, only the one to which the person is led is read out: the others say no name.
+  note.setAttribute('role', 'alert');
+  control.focus();
 }
 
 /** Says below a field what is wrong with it, until it is changed or `clearProblem` is told. */
@@ -44,7 +47,7 @@ export function showProblem(control: HTMLElement, problem: string): HTMLElement 
 }
 
 export function clearProblem(control: HTMLElement): void {
-  control.removeAttribute('aria-invalid');
+  control.setAttribute('aria-invalid', 'false');
   missed.delete(control);
   const note = notes.get(control);
   if (!note) return;

@@ -1,17 +1,21 @@
 import { element } from '../../core/element.ts';
 import { fmt } from '../../core/fmt.ts';
+import { monthIn } from '../../core/messages.ts';
 import { moveInto } from '../../core/move-into.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { serveMonthFields } from './month-fields.ts';
 
-const DAYS = 'input:is([type="date"], [type="datetime-local"])';
+const DAYS = 'input:is([type="date"], [type="datetime-local"], [type="month"])';
+const FILES = 'input[type="file"]:not([hidden])';
+const FIELDS = `${DAYS}, ${FILES}`;
 const written = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
 
 /**
  * Every field for a day reads as all other dates do, 5 Jan 2026: browsers write 01/05/2026 or 05/01/2026, as they please. The
- * input stays the control that it is; the words lie over it until somebody types.
+ * input stays the control that it is; the words lie over it until somebody types. So they do over "Choose File", which browsers
+ * say in their own language, too.
  */
 export function installDateFields({ page, timers }: Platform): void {
   dressIn(document.body);
@@ -35,7 +39,7 @@ export function installDateFields({ page, timers }: Platform): void {
   document.addEventListener('click', ({ target, pointerType }) => {
     if (pointerType === 'touch' && fieldOf(target)) openPicker(target as HTMLInputElement);
   });
-  const paintAll = () => document.querySelectorAll(DAYS).forEach(paint);
+  const paintAll = () => document.querySelectorAll(FIELDS).forEach(paint);
   document.addEventListener('reset', () => timers.nextFrame(paintAll));
   listen(page, 'zarlen:language-change', paintAll);
 }
@@ -44,14 +48,15 @@ const fieldOf = (target: EventTarget | null) =>
   target instanceof HTMLInputElement && target.matches(DAYS) ? target.closest<HTMLElement>('.date-field') : null;
 
 function dressIn(root: Element): void {
-  if (root.matches(DAYS)) dress(root as HTMLInputElement);
-  else root.querySelectorAll<HTMLInputElement>(DAYS).forEach(dress);
+  if (root.matches(FIELDS)) dress(root as HTMLInputElement);
+  else root.querySelectorAll<HTMLInputElement>(FIELDS).forEach(dress);
 }
 
 function dress(input: HTMLInputElement): void {
-  if (!input.isConnected) return;
+  // Where a browser has no field for months, it is one for text.
+  if (!input.isConnected || input.type === 'text') return;
   if (!input.closest('.date-field')) {
-    const field = element('span', { class: 'date-field' });
+    const field = element('span', { class: input.type === 'file' ? 'date-field is-file' : 'date-field' });
     input.before(field);
     moveInto(field, input);
   }
@@ -70,14 +75,21 @@ function dress(input: HTMLInputElement): void {
 }
 
 function paint(target: EventTarget | null): void {
-  const field = fieldOf(target);
+  const field =
+    target instanceof HTMLInputElement && target.matches(FIELDS) && target.closest<HTMLElement>('.date-field');
   if (!field) return;
-  const { value, validity } = target as HTMLInputElement;
-  const shown = value ? fmt.moment(value) : say('Choose…');
+  const { value, validity } = target;
+  const shown = inWords(target);
   if (field.dataset.inWords !== shown) field.dataset.inWords = shown;
   field.classList.toggle('is-empty', value === '');
   // Half a day, or the 31st of February, is left as it was typed: whoever reads it sees what lacks.
   if (target !== document.activeElement) field.classList.toggle('is-typing', validity.badInput);
+}
+
+function inWords({ type, value, files }: HTMLInputElement): string {
+  if (type === 'file') return [...(files ?? [])].map(({ name }) => name).join(', ') || say('Choose a file');
+  if (!value) return say('Choose…');
+  return type === 'month' ? monthIn(globalThis.ZarlenI18n?.language() ?? 'en', value) : fmt.moment(value);
 }
 
 /** Where the browser's sign for its calendar begins. */

@@ -165,8 +165,8 @@ function simpleActionsHtml(needs: BuildActionsNeeds): string {
     if (isOff || !dailyMayCreate(key)) return '';
     return tileMarkup(tile, key === 'sale' ? 'q simple primary' : 'q simple');
   });
-  const voice = $('#zarlenMic');
-  const speaks = voice !== null && voice.offsetParent !== null;
+  // This layout shows no such button, but hidden it is only from whoever may not use it.
+  const speaks = $('#zarlenMic')?.hidden === false;
   const say = html`<button type="button" class="q simple" data-say-it>${safeHtml(icons.mic)}<b>${inMarkup('Say it')}</b></button>`;
   return shown.join('') + (speaks ? say : '');
 }

@@ -29,8 +29,8 @@ export interface ReminderTemplateModel {
   /** Of the earliest open document. */
   readonly dueDate?: string | null;
   readonly overdue?: string;
-  /** How to pay the amount for which the message asks. */
-  readonly paymentDetails?: string | ((amount: string) => string);
+  /** How to pay the amount for which the message asks, in its language. */
+  readonly paymentDetails?: string | ((amount: string, translate: (phrase: string) => string) => string);
   /** Public numbers of open documents. */
   references?: readonly string[];
   /** Of a payment: its number, state and day. */
@@ -88,7 +88,8 @@ export const buildMessage: ReminderTemplate['build'] = (model, kind, translate, 
   if (dueDate && !isConfirmation) lines.push('\n', fill(translate(DUE), { date: dayOf(dueDate) }));
   if (references.length > 0) lines.push(referencesLine(references, translate));
   if (!isConfirmation && kind !== 'statement') {
-    const details = typeof paymentDetails === 'string' ? paymentDetails : paymentDetails(amountAsked(model, kind));
+    const details =
+      typeof paymentDetails === 'string' ? paymentDetails : paymentDetails(amountAsked(model, kind), translate);
     if (details) lines.push('\n\n', details);
   }
   return lines.join('');

@@ -73,12 +73,17 @@ export const headline = ({ hasScreen }: CheckNeeds, phrase: Phrase, page: string
     ? html`<button type="button" class="daily-row" data-go="${page}"><b>${inMarkup(phrase)}</b></button>`
     : html`<p><b>${inMarkup(phrase)}</b></p>`;
 
+/** What is said in place of an answer, with the name of the check: there are several below each other. */
+export const statusMarkup = ({ label }: Pick<CheckPage, 'label'>, phrase: Phrase) =>
+  html`<p role="status">${inMarkup(label)}: ${inMarkup(phrase)}</p>`;
+
 /** Why a check says nothing, and where one looks instead. */
-export const failureMarkup = ({ hasScreen }: CheckNeeds, { label, page, open }: CheckPage, error: unknown): string => {
+export const failureMarkup = ({ hasScreen }: CheckNeeds, check: CheckPage, error: unknown): string => {
+  const { page, open } = check;
   const way = hasScreen(page)
     ? html`<button type="button" class="btn" data-go="${page}">${inMarkup(open)}</button>`
     : '';
-  return html`<p role="status">${inMarkup(label)}: ${inMarkup(failureOf(error))}</p>${safeHtml(way)}`;
+  return statusMarkup(check, failureOf(error)) + way;
 };
 
 /** All that can be checked here. `readBankChoice` draws the choice of a bank: each has a statement of its own. */

@@ -158,7 +158,7 @@ export function mountDashboardOperations(host: HTMLElement, needs: OperationNeed
     if (name === 'inventory' && !(hasInventory() && mayOpen(page))) {
       return say('Inventory is unavailable for this business or role.');
     }
-    if (!mayOpen(page)) return say('Not available for your role.');
+    if (!mayOpen(page)) return sayOf('Not available for your role.');
     if (!needs.online()) return sayOf('offline. Reconnect and refresh; no current total is shown.');
     sayOf('loading…');
     try {

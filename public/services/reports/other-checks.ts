@@ -2,7 +2,7 @@ import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { bankCheck } from './bank-check.ts';
-import { type CheckNeeds, checkSources, failureMarkup, loaded, note } from './check-sources.ts';
+import { type CheckNeeds, checkSources, failureMarkup, loaded, note, statusMarkup } from './check-sources.ts';
 
 /**
  * What the device's book can't say: wages that wait, a tax report that disagrees with its accounts, a bank that disagrees with
@@ -57,15 +57,16 @@ export function mountDashboardChecks(host: HTMLElement, needs: CheckNeeds): Dash
       return;
     }
     if (!needs.online()) {
-      for (const { name } of sources) show(name, note('Connect and sign in to load current checks.'));
+      for (const source of sources)
+        show(source.name, statusMarkup(source, 'Connect and sign in to load current checks.'));
       return;
     }
     if (refresh) refresh.disabled = true;
     await Promise.all(
       sources.map(async (source) => {
-        const { name, label, instead } = source;
-        if (instead) return show(name, note(instead));
-        show(name, html`<p role="status">${inMarkup(label)}: ${inMarkup('Checking…')}</p>`);
+        const { name, instead } = source;
+        show(name, statusMarkup(source, instead ?? 'Checking…'));
+        if (instead) return;
         try {
           show(name, (await source.read(through)) + loaded());
         } catch (error) {

@@ -4,8 +4,15 @@ const COUNTER = '#p-pos :is([data-pcat], [data-add], [data-pay], [data-bank], [d
 const NATIVE = 'button, input, a';
 const TABLES = '#zarlenRoot :is(.scroll, .table-wrap):not([tabindex], [role]):has(table)';
 
-/** Gives the keyboard what it needs: on the counter, what is pressed but is no button; everywhere, tables that scroll. */
+/** Of an empty choice or date, browsers themselves say that the entry is invalid, before anybody has been there. */
+const UNTOUCHED = '[required]:not([aria-invalid])';
+
+/**
+ * Gives the keyboard what it needs: on the counter, what is pressed but is no button; everywhere, tables that scroll. Fields are
+ * called invalid only once something was refused.
+ */
 export function equip(within: ParentNode): void {
+  for (const field of matching(within, UNTOUCHED)) field.setAttribute('aria-invalid', 'false');
   for (const control of matching(within, COUNTER)) if (!control.matches(NATIVE)) equipCounterControl(control);
   for (const table of matching(within, TABLES)) {
     table.tabIndex = 0;

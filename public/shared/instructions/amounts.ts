@@ -1,5 +1,7 @@
+import { exponentOf } from '../../../packages/shared/currency.ts';
+import { powerOfTen, writeDecimal } from '../../../packages/shared/decimal.ts';
 import { plainDigits } from '../search-text.ts';
-import { CURRENCY_CODES } from './currency-words.ts';
+import { CURRENCY_CODES, namesPart, ownWords, partWords, withoutOwnCountry } from './currency-words.ts';
 import { withFractions } from './fractions.ts';
 import { NUMBER_WORDS, type NumberWord } from './number-words.ts';
 import { isCost } from './word-order.ts';
@@ -157,6 +159,25 @@ export function spokenNumbers(text: string): SpokenNumbers {
     at = end;
   }
   return { text: out.join(' '), heard, fromWords: heard !== '' };
+}
+
+/** Writes "750 fils" and "fifty pence" as "0.750 kwd" and "0.50 gbp", and "2 dinars 500 fils" as "2.500 kwd". Takes a plain sentence. */
+export function inWholeMoney(sentence: string, currency: string): string {
+  const text = withoutOwnCountry(sentence, currency);
+  const parts = partWords(currency);
+  if (!parts || !namesPart(text)) return text;
+  const decimals = exponentOf(currency);
+  const own = ownWords(currency);
+  const pattern = new RegExp(
+    String.raw`(?<=^|\s)(?:(?:(?:${own}) ?(\d+)|(\d+) ?(?:${own}))(?: and)? )?(\d{1,3}(?:,\d{3})+|\d+) ?(?:${parts})(?!\p{L})`,
+    'gu',
+  );
+  return spokenNumbers(text).text.replace(pattern, (said, before = '', behind = '', part = '') => {
+    const whole = before || behind;
+    if (whole && part.length > decimals) return said;
+    const minor = BigInt(whole || 0) * powerOfTen(decimals) + BigInt(part.replaceAll(',', ''));
+    return `${writeDecimal(minor, decimals)} ${currency.toLowerCase()}`;
+  });
 }
 
 const UNREAD = '~';

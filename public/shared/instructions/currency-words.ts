@@ -1,23 +1,26 @@
-import { exponentOf } from '../../../packages/shared/currency.ts';
-import { powerOfTen, writeDecimal } from '../../../packages/shared/decimal.ts';
-
 export const CURRENCY_CODES = 'pkr inr usd aed sar eur gbp jpy kwd cad aud cny chf bhd omr qar'.split(' ');
 
-const RIALS = 'r(?:i|y|iy)als?';
 const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
   [String.raw`dollars?|\$`, /^(?:USD|CAD|AUD|NZD|SGD|HKD)$/],
   ['euros?', /^EUR$/],
   ['pounds?(?: sterling)?|quid', /^(?:GBP|EGP)$/],
-  ['dirhams?|درہم', /^(?:AED|MAD)$/],
-  [`${RIALS}|ریال`, /^(?:SAR|QAR|OMR|YER|IRR)$/],
+  ['dirhams?|dhs|درہم', /^(?:AED|MAD)$/],
+  ['r(?:i|y|iy)als?|ریال', /^(?:SAR|QAR|OMR|YER|IRR)$/],
   ['dinars?|دینار', /^(?:KWD|BHD|JOD|IQD|TND)$/],
-  // Several countries use one word, and some people say whose money they mean.
-  [`saudi ${RIALS}`, /^SAR$/],
-  [`qatari ${RIALS}`, /^QAR$/],
-  [`omani ${RIALS}`, /^OMR$/],
-  ['kuwaiti dinars?', /^KWD$/],
-  ['bahraini dinars?', /^BHD$/],
 ];
+
+/** Whose money it is, as some people say, since several countries use one word. */
+const COUNTRIES: typeof MONEY_WORDS = [
+  ['pakistani', /^PKR$/],
+  ['indian', /^INR$/],
+  ['saudi', /^SAR$/],
+  ['qatari', /^QAR$/],
+  ['omani', /^OMR$/],
+  ['kuwaiti', /^KWD$/],
+  ['bahraini', /^BHD$/],
+  ['emirati|uae', /^AED$/],
+];
+const OF_COUNTRIES = '(?:rupees?|r(?:i|y|iy)als?|dinars?|dirhams?|dhs)';
 
 /** What a dinar, riyal or pound is made of. */
 const PARTS: readonly (readonly [words: string, currencies: RegExp])[] = [
@@ -45,7 +48,8 @@ export const ownWords = (currency: string): string =>
 /** True for "50 dollars" and "50usd" in a book of rupees. The words for rupees aren't looked at. */
 export function namesOtherCurrency(text: string, currency: string): boolean {
   const codes = text.match(new RegExp(`(?<![a-z_])(?:${CURRENCY_CODES.join('|')})(?![a-z_])`, 'g')) ?? [];
-  const others = wordsFor(MONEY_WORDS, currency, false);
+  const countries = wordsFor(COUNTRIES, currency, false).join('|');
+  const others = [...wordsFor(MONEY_WORDS, currency, false), `(?:${countries}) ${OF_COUNTRIES}`];
   return namesOne(others).test(text) || namesPart(text) || codes.some((code) => code.toUpperCase() !== currency);
 }
 
@@ -55,20 +59,13 @@ const PART = namesOne(PARTS.map(([words]) => words));
 /** Whether an amount is said in fils or pence: as dinars or pounds it would be much too high. */
 export const namesPart = (text: string): boolean => PART.test(text);
 
-/** Writes "750 fils" as "0.750 kwd", and "2 dinars 500 fils" as "2.500 kwd". Takes lower case. */
-export function inWholeMoney(text: string, currency: string): string {
-  const [parts] = wordsFor(PARTS, currency, true);
-  if (!parts || !namesPart(text)) return text;
-  const decimals = exponentOf(currency);
-  const own = ownWords(currency);
-  const pattern = new RegExp(
-    String.raw`(?<=^|\s)(?:(?:(?:${own}) ?(\d+)|(\d+) ?(?:${own}))(?: and)? )?(\d{1,3}(?:,\d{3})+|\d+) ?(?:${parts})(?!\p{L})`,
-    'gu',
-  );
-  return text.replace(pattern, (said, before = '', behind = '', part = '') => {
-    const whole = before || behind;
-    if (whole && part.length > decimals) return said;
-    const minor = BigInt(whole || 0) * powerOfTen(decimals) + BigInt(part.replaceAll(',', ''));
-    return `${writeDecimal(minor, decimals)} ${currency.toLowerCase()}`;
-  });
+/** The words for the parts of this currency; undefined where no book counts in them. */
+export const partWords = (currency: string): string | undefined => wordsFor(PARTS, currency, true)[0];
+
+/** Writes "3 omani rials" as "3 rials" in a book of such. */
+export function withoutOwnCountry(text: string, currency: string): string {
+  const [country] = wordsFor(COUNTRIES, currency, true);
+  return country
+    ? text.replace(new RegExp(String.raw`(?<=^|\s)(?:${country}) (?=${OF_COUNTRIES}(?!\p{L}))`, 'gu'), '')
+    : text;
 }

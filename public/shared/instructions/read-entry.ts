@@ -3,10 +3,11 @@ import { isLoanAccount, LOAN_ACCOUNT } from '../account-classes.ts';
 import type { Phrase } from '../fill-message.ts';
 import type { SpokenAccount, SpokenEntry, SpokenSide } from '../voice-entry.ts';
 import { type AccountMatch, accountMatch } from './account-match.ts';
-import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
+import { inWholeMoney, numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { takenBy } from './bank-charge.ts';
+import type { Command } from './command.ts';
 import { countsThings, withoutSpan } from './counted-things.ts';
-import { inWholeMoney, isInRupees, namesOtherCurrency } from './currency-words.ts';
+import { isInRupees, namesOtherCurrency } from './currency-words.ts';
 import { folded, inKilos } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
 import {
@@ -46,9 +47,14 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
 
   const { raw, amount } = readAmount(` ${working} `);
   const told = withoutSpan(folded(text));
-  const isCount = amount !== null && (countsThings(told, amount, currency) || isOnlyGoods(sentence, told));
+  const goods = countedGoods(sentence, told);
+  const isCount = amount !== null && (countsThings(told, amount, currency) || goods?.total === null);
   const problems: Phrase[] = currencyProblems(spoken.text, currency);
-  if (numbersIn(spoken.text).length > 1) problems.unshift(SEVERAL_NUMBERS);
+  if (numbersIn(spoken.text).length > 1) {
+    // "Sold 5 cement to Ahmed for 25000" is clear, but no entry of two lines.
+    if (goods?.total && problems.length === 0) return { kind: null, amount: null, problems: [ENTER_GOODS] };
+    problems.unshift(SEVERAL_NUMBERS);
+  }
   const isClear = problems.length === 0 && !isCount;
   if (!raw || isCount) problems.push(NO_AMOUNT);
   else if (amount === null) problems.push(['The amount "{words}" is not a positive number.', { words: raw }]);
@@ -104,13 +110,13 @@ const ASKED = {
   ahead: 'What is paid ahead of wages, or kept back from them, is entered under Payroll.',
 } as const;
 
-/** "Sold 500 soap", "30 eggs toot gaye": how many there were doesn't say what they came to. */
-function isOnlyGoods(original: string, text: string): boolean {
+/** What the sentence says of counted goods. "Sold 500 soap", "30 eggs toot gaye" don't say what they came to. */
+function countedGoods(original: string, text: string): Command | null {
   const said = { original, text, today: '' };
   const goods = readStock(said) ?? readTrade(said);
   // "Put 50000 capital in cash" only looks like goods that go from one place to another.
-  if (!(goods instanceof Object) || goods.operation === 'inventory.transfer') return false;
-  return !goods.total && goods.lines.some(({ quantity }) => quantity);
+  if (!(goods instanceof Object) || goods.operation === 'inventory.transfer') return null;
+  return goods.lines.some(({ quantity }) => quantity) ? goods : null;
 }
 
 /**
@@ -160,8 +166,11 @@ interface Reading {
 type Side = 'debit' | 'credit';
 type Sides = Required<Pick<SpokenEntry, 'kind' | 'debit' | 'credit' | 'payee' | 'narration'>>;
 
+/** Said of a sentence about goods that has all it needs, where only money can be entered. */
+export const ENTER_GOODS =
+  'Not entered yet: choose the goods, how many, and the tax under New sale or Purchase. Your words are kept.';
 const SEVERAL_NUMBERS = 'More than one number was heard. Say which is the amount.';
-const NO_AMOUNT = 'Say the amount, for example Rs 1000.';
+const NO_AMOUNT = 'Say the amount, for example 1000.';
 
 function currencyProblems(text: string, currency: string): Phrase[] {
   if (!currency) return [];

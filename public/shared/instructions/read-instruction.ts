@@ -1,4 +1,4 @@
-import { isUnread, NUMBER, plainSentence } from './amounts.ts';
+import { inWholeMoney, isUnread, NUMBER, plainSentence } from './amounts.ts';
 import { withoutLife } from './asset-command.ts';
 import { takenBy } from './bank-charge.ts';
 import { readBooking } from './booking-command.ts';
@@ -6,7 +6,7 @@ import { asGiven, clauseOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { withoutCountedMoney } from './counted-money.ts';
 import { countsThings, withoutSpan } from './counted-things.ts';
-import { inWholeMoney, isInRupees, moneyWords, namesOtherCurrency } from './currency-words.ts';
+import { isInRupees, moneyWords, namesOtherCurrency } from './currency-words.ts';
 import { lacksYear, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';

@@ -7,6 +7,7 @@ import { takenBy } from './bank-charge.ts';
 import { folded } from './grammar-words.ts';
 import { LOANED } from './loan-command.ts';
 import { ASK_DIRECTION } from './money-command.ts';
+import { ENTER_GOODS } from './read-entry.ts';
 import { withoutDay } from './some-day.ts';
 import { readTrade } from './trade-command.ts';
 
@@ -38,7 +39,8 @@ export function recommendEntry(
   const requiresOnline = isForServer(text, phrase, kind);
   const provisional = kind === 'sale' || kind === 'purchase';
 
-  const problems: Phrase[] = entry.amount
+  const isClear = entry.amount || entry.problems.includes(ENTER_GOODS);
+  const problems: Phrase[] = isClear
     ? []
     : [...entry.problems, ['Confirm one exact positive amount in {currency}.', { currency }]];
   if (isOpen && entry.amount) problems.push(ASK_DIRECTION);
@@ -80,7 +82,7 @@ export function recommendEntry(
 type Kind = VoiceRecommendation['kind'];
 type Account = ProposedAccount | null;
 
-const NEEDS_ITEMS = 'Choose the goods, how many, and the tax in the form.';
+export const NEEDS_ITEMS = 'Choose the goods, how many, and the tax in the form.';
 const NEEDS_SERVER = 'Tax, money paid ahead and other dates need the internet. Your words are kept.';
 
 /** What the debit and the credit line must be. */

@@ -92,6 +92,8 @@ export interface CommandWorkflow {
 export interface ReviewEntity {
   /** Where something leaves one place for another: which of the two it is. */
   side?: 'from' | 'to';
+  /** Where one sum is paid in parts: the one that it takes. */
+  amount?: string;
   key: string;
   /** The kind of record, such as `customer`. */
   name: string;

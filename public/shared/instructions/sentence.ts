@@ -18,7 +18,7 @@ export interface Sentence {
 /** A command, a question to the person, or null for a sentence about something else. */
 export type Answer = Command | string | null;
 
-export const ASK_AMOUNT = 'Say one exact amount, for example "Rs 5000".';
+export const ASK_AMOUNT = 'Say one exact amount, for example 5000.';
 export const ASK_ONE = 'Say one entry at a time, with one amount and one name, so that nothing is mixed up.';
 
 const DOCUMENT =

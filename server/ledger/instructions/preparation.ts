@@ -65,6 +65,7 @@ export interface Wanted<Row> {
   /** The words for which the person chooses the record, where nothing is looked for by them. */
   readonly words?: string | null | undefined;
   readonly side?: ReviewEntity['side'];
+  readonly amount?: ReviewEntity['amount'];
 }
 
 /** What has to be found, with what is said where nothing is named and where nothing has the name. */
@@ -227,7 +228,8 @@ export class Preparation {
   }
 
   /** The record that the person chose or named. Where several fit, or none, they are asked. */
-  find<Row extends Named>({ key, kind, said, rows, others, usual, words = said, side }: Wanted<Row>): Row | undefined {
+  find<Row extends Named>(wanted: Wanted<Row>): Row | undefined {
+    const { key, kind, said, rows, others, usual, words = said, side, amount } = wanted;
     const [missing, unknown] = KINDS[kind];
     const found: Found<Row> = said ? findNamed(said, rows) : { likely: [], meant: usual };
     const { likely } = found;
@@ -246,6 +248,7 @@ export class Preparation {
       key,
       name: kind,
       ...(side && { side }),
+      ...(amount && { amount }),
       default: (record ?? guess)?.id ?? null,
       candidates: (record && !candidates.includes(record) ? [record, ...candidates] : candidates).map(
         ({ id, name, secondary }) => ({ id, label: name, ...(secondary && { secondary }) }),

@@ -2,6 +2,7 @@ import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { isWayToPay, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
+import type { ReviewEntity } from '../../../public/shared/instructions/review.ts';
 import { usualExpense } from '../../../public/shared/instructions/usual-expenses.ts';
 import { mayRead } from '../../business/access.ts';
 import { majorText, minorOf } from '../amounts.ts';
@@ -114,7 +115,7 @@ export function findSource(
   key: string,
   said: string | null | undefined,
   method?: WayToPay,
-  { isPlain = false, side }: { isPlain?: boolean; side?: 'from' | 'to' } = {},
+  { isPlain = false, ...about }: { isPlain?: boolean } & Pick<ReviewEntity, 'side' | 'amount'> = {},
 ): Source | undefined {
   // "From the bank" says which kind, and names none.
   const way = said && isCash(said) ? 'cash' : said && isBank(said) ? 'bank' : method;
@@ -123,7 +124,7 @@ export function findSource(
     .filter((one) => !way || one.method === way)
     .filter((one) => isNamed || !isPlain || one.is_usual);
   const usual = usualSource(accounts, way ?? 'cash');
-  const terms = { key, kind: 'Cash or bank account', said: isNamed ? said : null, words: said, side } as const;
+  const terms = { key, kind: 'Cash or bank account', said: isNamed ? said : null, words: said, ...about } as const;
   const source = preparation.find({ ...terms, rows: accounts, usual });
   // Whoever says "cash" has named it.
   if (source && way) preparation.usual.delete(source.id);

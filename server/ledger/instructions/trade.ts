@@ -126,8 +126,11 @@ function receiptsOf(
     return source && [{ source, amount: amount === '0' ? null : amount }];
   }
   const receipts = named.flatMap(({ amount: said, source_name: name, method }, at) => {
-    const source = findSource(preparation, `payment:${at}`, name, method, { isPlain: isUnknown });
     const amount = preparation.amount(said);
+    const source = findSource(preparation, `payment:${at}`, name, method, {
+      isPlain: isUnknown,
+      ...(amount && { amount }),
+    });
     return source && amount ? [{ source, amount }] : [];
   });
   return receipts.length === named.length ? receipts : undefined;

@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { guessMarkup } from '../../../public/services/commands/shell-qv-guess.ts';
+import { QV_EXAMPLES } from '../../../public/services/commands/shell-qv-sheet.ts';
+import { readEntry } from '../../../public/shared/instructions/read-entry.ts';
 import type { SpokenEntry } from '../../../public/shared/voice-entry.ts';
 
 afterEach(() => {
@@ -45,4 +47,10 @@ test('what cannot be read is left to the review', () => {
   expect(guess({}, { words: 'a'.repeat(1_001) })).toContain('You choose the accounts in the next step');
   expect(guess(new Error('No chart'))).toContain('This device can’t suggest accounts');
   expect(guess({ kind: 'transfer', amount: '1' }, { isOnline: false })).toContain('You are offline');
+});
+
+test.each(Object.values(QV_EXAMPLES).flat())('"%s", which the sheet itself proposes, is clear enough', (words) => {
+  vi.stubGlobal('ZarlenVoiceEntry', { parse: readEntry });
+  const markup = guessMarkup(words, { accounts: () => [], currency: 'PKR', isOnline: true });
+  expect(markup).not.toMatch(/More than one number|Say the amount/);
 });

@@ -18,3 +18,10 @@ test('a day stands in its field in words, whoever wrote it, until somebody types
   input.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
   expect(field.className).toBe('date-field');
 });
+
+test('so do a month, and the name of a file', async () => {
+  document.body.innerHTML = '<input type="month" value="2026-01"><input type="file">';
+  await Promise.resolve();
+  const shown = [...document.querySelectorAll<HTMLElement>('.date-field')].map(({ dataset }) => dataset.inWords);
+  expect(shown).toEqual(['January 2026', 'Choose a file']);
+});

@@ -82,7 +82,15 @@ bilal ne 15 diye => 15
 paid 12 parking => 12
 8.50 lunch cash => 8.50
 paid 15 to Harris => 15
-paid 18 groceries cash => 18`,
+paid 18 groceries cash => 18
+paid fifty pence for parking => 0.50
+paid two pounds fifty pence for parking => 2.50`,
+  OMR: `
+paid 3 omani rials for parking => 3
+paid 1 rial and 500 baisa for parking => 1.500`,
+  AED: `
+paid 30 uae dirhams for parking => 30
+paid Dhs 30 for parking => 30`,
 };
 
 const linesOf = (tables: Readonly<Record<string, string>>) =>

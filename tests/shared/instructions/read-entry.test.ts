@@ -113,7 +113,7 @@ test.each([
   ['paid 50usd for tea', 'PKR', 'Your books are in PKR. Write what it came to in PKR.'],
   ['paid rs 500 for tea', 'GBP', 'Your books aren’t in rupees.'],
   ['paid 0 for tea', 'PKR', 'The amount "0" is not a positive number.'],
-  ['paid for tea', 'PKR', 'Say the amount, for example Rs 1000.'],
+  ['paid for tea', 'PKR', 'Say the amount, for example 1000.'],
 ])('no amount in "%s" (%s)', (words, currency, problem) => {
   const { amount, problems } = readEntry(words, CHART, currency);
   expect(amount).toBeNull();

@@ -16,6 +16,7 @@ import {
   writeDues,
 } from './party-markup.ts';
 import { writePeople } from './people-list.ts';
+import { phoneOf } from './reminder-review.ts';
 
 /** The Khata: every customer or supplier with what is owed, and what is done with them every day. */
 export interface KhataFunctions {
@@ -105,7 +106,7 @@ export function installKhata(shell: Shell): KhataFunctions {
     const pill = shell.hasNamesake(isSupplier ? D.suppliers : D.customers, party) && namesakeMarkup(isSupplier);
     const buttons = work.map(([label, action]) => dailyButton(label, action, key).markup);
     return html`<div class="daily-row">
-      <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''} ${archivedMarkup(party)} ${state === 'ahead' ? aheadMarkup(isSupplier) : ''}</b><small>${ownText(party.p || party.c)}</small></span>
+      <span class="daily-grow"><b>${ownText(party.n)} ${pill || ''} ${archivedMarkup(party)} ${state === 'ahead' ? aheadMarkup(isSupplier) : ''}</b><small>${ownText(phoneOf(party) || party.c)}</small></span>
       <span data-party-balance="${party.uid}">${amount === undefined ? inMarkup(word) : amountMarkup(amount)}</span>
       <div class="daily-row-actions">${safeHtml(buttons.join(''))}</div>
     </div>`;

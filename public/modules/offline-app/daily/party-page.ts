@@ -10,6 +10,7 @@ import type { DailyActions } from './daily-actions.ts';
 import { fillPartyFromServer, recentEntries } from './party-activity.ts';
 import type { DailyParty } from './party-balances.ts';
 import { bookNoteMarkup, noteMarkup } from './party-markup.ts';
+import { phoneOf } from './reminder-review.ts';
 
 /**
  * The page of one customer or supplier: what is owed, what can be done, and a place for everything that is kept about them.
@@ -164,7 +165,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
 
   function drawPage(open: DailyParty): void {
     const { party } = open;
-    nameScreen(ownText(party.n), ownText(party.p || party.c));
+    nameScreen(ownText(party.n), ownText(phoneOf(party) || party.c));
     drawBalances(open);
     write($('[data-party-source]'), bookNoteMarkup(shell));
     writeList($('[data-party-actions=""]'), actionsOf(shell, open));

@@ -4,6 +4,7 @@ import { refuse } from '../../../services/answers/answer-reading.ts';
 import { customerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import { buildMessage } from '../../../services/messages/reminder-template.ts';
 import { isSettlement, readActivities } from '../../../services/parties/party-context.ts';
+import { groupThousands } from '../../../shared/group-thousands.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
@@ -20,12 +21,18 @@ declare module '../context.ts' {
   interface ShellFunctions extends PartyShareFunctions {}
 }
 
+/** By whose debt it is: nobody reads that from a sign. */
 const BALANCES = {
-  customer:
+  theirs:
     'Hello {name}, you owe {business} {currency} {amount}. If you have a question, please look at your statement or ask us.',
-  supplier:
-    'Hello {name}, {business} owes you {currency} {amount}. If you have a question, please look at your statement or ask us.',
+  ours: 'Hello {name}, {business} owes you {currency} {amount}. If you have a question, please look at your statement or ask us.',
+  settled: 'Hello {name}, nothing is open between you and {business}. If you have a question, please ask us.',
 } as const;
+
+function balanceOf(amount: string, isSupplier: boolean): keyof typeof BALANCES {
+  if (!/[1-9]/.test(amount)) return 'settled';
+  return amount.startsWith('-') === isSupplier ? 'theirs' : 'ours';
+}
 
 export function installPartyShares(shell: Shell): PartyShareFunctions {
   const { S, DAILY_ACTIONS_STATE: ACTIONS } = shell;
@@ -57,11 +64,8 @@ export function installPartyShares(shell: Shell): PartyShareFunctions {
 
   function openBalance({ party, isSupplier }: DailyParty, amount: string, asOf?: string): void {
     const { n: name } = party;
-    const values = { name, business: S.tenant, currency: S.cur, amount };
-    const message = speechIn(customerLanguage(shell.platform)).say([
-      BALANCES[isSupplier ? 'supplier' : 'customer'],
-      values,
-    ]);
+    const values = { name, business: S.tenant, currency: S.cur, amount: groupThousands(amount.replace('-', '')) };
+    const message = speechIn(customerLanguage(shell.platform)).say([BALANCES[balanceOf(amount, isSupplier)], values]);
     const note = asOf ? 'Edit before sharing.' : 'As this device knows it. Change the message as you like.';
     const { body } = shell.dailyOpenShareReview('Review balance', [{ name, message, knownBy: party }], note);
     if (!asOf) return;

@@ -93,7 +93,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
         dueDate,
         // What was paid ahead isn't set against a bill yet, and is no longer owed.
         overdue: amountMinor(overdue, S.cur) > owed ? amount : overdue,
-        paymentDetails: (asks) => payBlockOf(settings, asks, report.currency),
+        paymentDetails: (asks, translate) => payBlockOf(settings, asks, report.currency, '', translate),
       };
       const message = buildMessage(model, 'friendly', words, language);
       const terms = { amount, currency: report.currency, templateModel: model, language };
@@ -110,8 +110,8 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
   return { dailyReminderReview };
 }
 
+/** Empty for whoever left none: lists store a dash then. */
+export const phoneOf = ({ p: phone }: Party): string => (!phone || phone === '—' ? '' : phone);
+
 /** To whom a message goes. */
-export const recipientOf = (party: Party) => {
-  const { n: name, p: phone } = party;
-  return { name, phone: !phone || phone === '—' ? '' : phone, knownBy: party };
-};
+export const recipientOf = (party: Party) => ({ name: party.n, phone: phoneOf(party), knownBy: party });

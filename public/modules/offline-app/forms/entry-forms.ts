@@ -179,7 +179,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
 
   onTap('#formSave', save);
   // Before the field's own listeners, which may refuse what is typed now.
-  body?.addEventListener('input', ({ target }) => (target as Control).removeAttribute('aria-invalid'), true);
+  body?.addEventListener('input', ({ target }) => (target as Control).setAttribute('aria-invalid', 'false'), true);
   body?.addEventListener('keydown', (event) => leadOn(event, () => $$<Control>(FIELDS, body), button));
   // The next business must neither see nor save what was typed for the last one.
   onRelease(platform.page, 'session', () => {

@@ -46,7 +46,7 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
       if (balance >= 0n || cashNegativeSeen.has(code)) return [];
       cashNegativeSeen.add(code);
       const name = accountName(shell.acctOf(code) ?? { c: code, n: code });
-      return say([CASH_BELOW_ZERO, { name, amount: documentMoney.amount(shell.majorOf(balance)) }]);
+      return say([CASH_BELOW_ZERO, { name, amount: `\u2066${documentMoney.amount(shell.majorOf(balance))}\u2069` }]);
     });
   }
 

@@ -98,7 +98,8 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   function dismiss(): void {
     close();
     timers.nextFrame(() => {
-      focusIfLost($('#zarlenMic'));
+      // The simple layout has no microphone in its bar.
+      for (const opener of ['#zarlenMic', '#zarlenFab']) focusIfLost($(opener));
     });
   }
 
@@ -112,7 +113,14 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
     timers.nextFrame(() => place.leadTo($('#createSheet .sheet-b button')));
   });
   if (sheet) {
-    globalThis.ZarlenDismissal?.register(sheet, { close: dismiss, saveDraft: () => saveVoiceDraft(box?.value ?? '') });
+    globalThis.ZarlenDismissal?.register(sheet, {
+      close: dismiss,
+      saveDraft: () => saveVoiceDraft(box?.value ?? ''),
+      discard() {
+        face.write('');
+        return kept.keep('');
+      },
+    });
   }
 
   listen(page, 'visibilitychange', () => {
@@ -124,7 +132,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   onRelease(page, 'identity', () => {
     kept.forget();
     face.write('');
-    face.language = 'en';
+    face.chosen = undefined;
     if (face.source) face.source.value = 'device';
   });
 

@@ -2,6 +2,7 @@ import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { loadVoiceDraft, saveVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
+import { ENTER_GOODS } from '../../../shared/instructions/read-entry.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { publish } from '../../../shared/publish.ts';
 import { onRelease } from '../../../shared/release-events.ts';
@@ -68,9 +69,7 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
       shell.closeSheets();
       shell.openSpokenEntry(MONEY_FORMS[kind as keyof typeof MONEY_FORMS], words);
     } else if (kind === 'sale' || kind === 'purchase') {
-      const sentence =
-        'Not entered yet: choose the goods, how many, and the tax under New sale or Purchase. Your words are kept.';
-      throw new Error(say(sentence));
+      throw new Error(say(ENTER_GOODS));
     } else {
       throw new Error(say('This needs the internet. Your words are kept. Nothing was saved in the books.'));
     }

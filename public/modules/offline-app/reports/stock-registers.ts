@@ -39,8 +39,10 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
       () => quantityText(read()),
       () => amountsIn(S.cur).plain(documentMoney.document(document, exact, older, pageMoney(), S.cur)),
     ].map(orUnavailable);
+    // Goods may go to nobody in particular: then the note has only its number.
+    const party = (document.party ?? '—') === '—' ? '' : (document.party ?? '');
     const look = state === 'Reversed' ? 'pill p2' : 'pill p4';
-    return html`<tr><td class="nowrap"><b>${ownText(document.no)}</b></td><td class="${(document.party ?? '—') === '—' ? 'nil' : 'named'}">${ownText(document.party ?? '')}</td>
+    return html`<tr><td class="${party ? 'nowrap' : 'nowrap named'}"><b>${ownText(document.no)}</b></td><td class="${party ? 'named' : 'nil'}">${ownText(party)}</td>
       <td class="muted">${shell.dailyDate(document.dt)}</td>${figureCells(figures, ['Qty'])}
       <td><span class="${look}">${inMarkup(state)}</span></td></tr>`;
   }

@@ -11,7 +11,7 @@ import { saleQuantity } from '../../../services/pos-cart-values.ts';
 import { validators } from '../../../services/response-validators.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { productLine, readProducts } from '../../pos/products.ts';
-import type { CartLine, NamedReceipt, OpenTicket } from '../../pos/ticket.ts';
+import { type CartLine, isService, type NamedReceipt, type OpenTicket } from '../../pos/ticket.ts';
 import { readService, serviceLine } from './services.ts';
 
 /** The operations that this form finishes. */
@@ -90,14 +90,15 @@ async function productNow(id: string): Promise<CartLine> {
 /** What is asked before a sale goes that others have written down. */
 export function questionOf(
   { method, receipts = [], cart }: OpenTicket,
-  { currency, total }: SaleBreakdown,
+  { currency, total, due }: SaleBreakdown,
   paid: string,
 ): Question {
-  const parts = receipts.map(({ payment_method: way, amount }) => [wayName(way), amount] as const);
-  const received = (parts.length > 0 ? parts : [[method, paid] as const]).map(
-    ([way, amount]) => `${say(way)} ${currency} ${amount}`,
-  );
-  const hasStock = cart.some(({ stock }) => stock !== undefined);
+  const named = receipts.map(({ payment_method: way, amount }) => [wayName(way), amount] as const);
+  const parts = [...(named.length > 0 ? named : [[method, paid] as const]), ['On account', due] as const];
+  const received = parts
+    .filter(([, amount]) => /[1-9]/.test(amount))
+    .map(([way, amount]) => `${say(way)} ${currency} ${amount}`);
+  const hasStock = cart.some((line) => !isService(line));
   return {
     title: 'Confirm sale and receipts',
     message: [hasStock ? POSTS_STOCK : POSTS_WORK, { total: `${currency} ${total}`, receipts: received.join(', ') }],

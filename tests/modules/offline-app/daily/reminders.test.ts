@@ -214,6 +214,13 @@ test('a balance is told as the server has it, or by the device while it knows mo
     ['Hello Ayesha, you owe Noor Store PKR 150.00. If you have a question, please look at your statement or ask us.'],
     expect.stringContaining('Balance as of 2026-03-10'),
   ]);
+  // Who has paid ahead owes nothing.
+  const { total_receivable, unclassified, party_balances } = server.dues;
+  server.dues.party_balances = [{ id: AYESHA, balance: '-500' }];
+  Object.assign(server.dues, { total_receivable: '-500', unclassified: '-640.00' });
+  await act('share', 'cu:1');
+  expect(messages()[0]).toContain('Hello Ayesha, Noor Store owes you PKR 500');
+  Object.assign(server.dues, { total_receivable, unclassified, party_balances });
   server.pending = 1;
   await act('share', 'cu:1');
   expect([messages()[0], text()]).toEqual([

@@ -137,7 +137,7 @@ test('a form of fields reads them exactly, and names the first one that is wrong
   for (const [typed, field, message] of steps) {
     write(typed);
     await press();
-    const invalid = shell.$$('#formBody [aria-invalid]').map(({ id }) => id);
+    const invalid = shell.$$('#formBody [aria-invalid="true"]').map(({ id }) => id);
     expect([said(), invalid, document.activeElement?.id]).toEqual([message, [`form-${field}`], `form-${field}`]);
   }
   write({ customer: 'CUST-001' });
@@ -174,8 +174,8 @@ test('cash that falls below zero is told once, until it has recovered', async ()
     await platform.advance(10_000);
     return told;
   };
-  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: HBL -1,234\.56 — /);
-  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: Cash -0\.01 — /);
+  expect(await saved(100n, -123_456n)).toMatch(/^⚠ Below zero: HBL \u2066-1,234\.56\u2069 — /);
+  expect(await saved(-1n, -200_000n)).toMatch(/^⚠ Below zero: Cash \u2066-0\.01\u2069 — /);
   expect(await saved(-2n, -200_000n)).toBe('');
   await saved(0n, 0n);
   expect(await saved(-1n, 0n)).toMatch(/Cash/);

@@ -1,6 +1,7 @@
 import { type Phrase, say, tell } from '../../../../core/phrases.ts';
 import { guessMarkup } from '../../../../services/commands/shell-qv-guess.ts';
 import type { VoiceLanguage } from '../../../../services/commands/shell-qv-sheet.ts';
+import { urduOrEnglish } from '../../../../shared/languages.ts';
 import type { Shell } from '../../context.ts';
 
 export type VoiceState = 'idle' | 'requesting' | 'recording' | 'processing' | 'success' | 'error';
@@ -19,7 +20,9 @@ export const isActive = (state: VoiceState) => state === 'recording' || isWaitin
 
 /** The sheet for one entry as it stands: its words, its language, and what it is doing. */
 export interface VoiceFace {
-  language: VoiceLanguage;
+  /** The language that somebody has chosen for their entries. Until then it is that of the page. */
+  chosen: VoiceLanguage | undefined;
+  readonly language: VoiceLanguage;
   readonly box: HTMLTextAreaElement | null;
   readonly source: HTMLSelectElement | null;
   isOpen(): boolean;
@@ -53,7 +56,10 @@ export function voiceFace(shell: Shell): VoiceFace {
   }
 
   const face: VoiceFace = {
-    language: 'en',
+    chosen: undefined,
+    get language() {
+      return face.chosen ?? urduOrEnglish(document.documentElement.lang);
+    },
     box,
     source,
     isOpen: () => sheet?.classList.contains('on') === true,

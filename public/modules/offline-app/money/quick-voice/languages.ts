@@ -34,7 +34,7 @@ export function voiceLanguages(shell: Shell, face: VoiceFace, { halt, enter }: S
 
   function choose(chip: HTMLElement): void {
     halt();
-    face.language = chip.dataset.qvlang as VoiceLanguage;
+    face.chosen = chip.dataset.qvlang as VoiceLanguage;
     mark();
     const isTyped = face.language === 'roman';
     face.show(
