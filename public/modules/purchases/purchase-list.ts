@@ -16,12 +16,13 @@ import {
 } from '../../services/answers/answer-reading.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';
+import { openPurchase } from './purchase-page.ts';
 
 type Purchase = ReturnType<typeof readRow>;
 
 /** What was bought and is here: at once, or by an order whose goods came. */
-export const purchaseList = (page: Page, host: HTMLElement, filters: () => Filters): Register =>
-  openRegister(page, host, {
+export function purchaseList(page: Page, host: HTMLElement, filters: () => Filters): Register {
+  const list: Register = openRegister(page, host, {
     async read(number) {
       const { q = '' } = filters();
       const asked = new URLSearchParams({ q, page: String(number), pageSize: PAGE_SIZE });
@@ -35,9 +36,11 @@ export const purchaseList = (page: Page, host: HTMLElement, filters: () => Filte
     }),
     failure: failureOf('truck', 'Purchases unavailable'),
     actions: {
-      view: ({ id }) => location.assign(`#/purchases?id=${id}`),
+      view: ({ id }) => openPurchase(page, id, () => list.reload()),
     },
   });
+  return list;
+}
 
 const table = recordTable<Purchase>('Purchases', [
   {
