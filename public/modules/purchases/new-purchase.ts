@@ -19,6 +19,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
 import { formModal } from '../parties/party-form.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
+import { proposeDueDate } from '../trade/due-date.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
 import { isWork, type PurchaseLine, productLine, purchaseColumns, serviceLine, soFar } from './purchase-line.ts';
@@ -107,6 +108,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
       if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
       followSupplierTax(form, taxes, 'day', isKept || before !== undefined);
+      if (isDirect && !isKept && !before) proposeDueDate(form, suppliers, { party: 'supplier_id', day: 'day' });
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
