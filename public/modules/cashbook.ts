@@ -1,5 +1,6 @@
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { drawRows } from '../components/draw-rows.ts';
+import { keepFresh } from '../components/keep-fresh.ts';
 import { keptChoices } from '../components/kept-choices.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
@@ -145,6 +146,8 @@ export const cashbookPage = definePage(async (page) => {
   const { signal } = page;
   for (const change of ['online', 'offline']) window.addEventListener(change, () => accounts.load(), { signal });
   await accounts.load();
+  // The tills take money meanwhile.
+  keepFresh(page, () => isOffline() || accounts.refresh());
   // A total of balances that were read at different times is wrong.
 }, fromServer);
 
