@@ -330,6 +330,9 @@ function textMarkup(line: Line): string | TrustedMarkup {
   return safeHtml(html`${mayReadJournal() ? safeHtml(html`<a href="#/journal?id=${id}">${name}</a>`) : name}${below}`);
 }
 
+const COUNTED =
+  'Did you count the drawer, and it doesn’t agree? Write what is missing as an expense, and what is too much as other income.';
+
 function pageMarkup(): string {
   const head = pageHead({
     title: pageName('cashregisters'),
@@ -345,6 +348,7 @@ function pageMarkup(): string {
       <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
       <div class="money-accounts" data-accounts></div>
       <div data-linkable></div>
+      <p class="muted" data-posts="/expenses">${inMarkup(COUNTED)}</p>
       <p>${safeHtml(actionButton('opening', 'What you began with', { posts: '/opening-balances/money' }))}</p>
     </section>
     <section class="card">
