@@ -19,7 +19,7 @@ import { fetchOrder, isReceivable } from './purchases/order-record.ts';
 import { ORDER_STATE_WORDS } from './purchases/order-states.ts';
 import { viewPOModal } from './purchases/order-view.ts';
 import { purchaseList } from './purchases/purchase-list.ts';
-import { openPurchase } from './purchases/purchase-page.ts';
+import { purchaseDetailPage } from './purchases/purchase-page.ts';
 import { receivePOModal } from './purchases/receive-order.ts';
 
 const TABS = [
@@ -47,6 +47,8 @@ const OPERATIONS = ['purchase.create', 'service.purchase', 'purchase.order', 'pu
 /** What is bought from suppliers: at once, or ordered and received in parts. */
 export const purchasesPage = definePage(async (page) => {
   const { root, params } = page;
+  const id = params.get('id');
+  if (id) return purchaseDetailPage(page, id);
   const instruction = await takeCommandDraft(OPERATIONS, params);
   if (instruction) return finishInstruction(page, instruction);
 
@@ -90,9 +92,8 @@ async function openAsked(page: Page, shows: (tab: keyof typeof LISTS) => () => v
     page.params.delete(name);
     return value;
   };
-  const [id, orderId, supplierId, mode, action] = ['id', 'orderId', 'supplierId', 'mode', 'action'].map(take);
+  const [orderId, supplierId, mode, action] = ['orderId', 'supplierId', 'mode', 'action'].map(take);
   const given = take('sessionGeneration');
-  if (id) await openPurchase(page, id, shows('bought'));
   if (orderId) {
     if (!isDocumentId(orderId)) throw new Error('There is no such purchase order.');
     viewPOModal(page, await fetchOrder(page, orderId), shows('pos'));

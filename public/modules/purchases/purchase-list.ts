@@ -16,13 +16,12 @@ import {
 } from '../../services/answers/answer-reading.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';
-import { openPurchase } from './purchase-page.ts';
 
 type Purchase = ReturnType<typeof readRow>;
 
 /** What was bought and is here: at once, or by an order whose goods came. */
-export function purchaseList(page: Page, host: HTMLElement, filters: () => Filters): Register {
-  const list: Register = openRegister(page, host, {
+export const purchaseList = (page: Page, host: HTMLElement, filters: () => Filters): Register =>
+  openRegister(page, host, {
     async read(number) {
       const { q = '' } = filters();
       const asked = new URLSearchParams({ q, page: String(number), pageSize: PAGE_SIZE });
@@ -36,11 +35,9 @@ export function purchaseList(page: Page, host: HTMLElement, filters: () => Filte
     }),
     failure: failureOf('truck', 'Purchases unavailable'),
     actions: {
-      view: ({ id }) => openPurchase(page, id, () => list.reload()),
+      view: ({ id }) => location.assign(`#/purchases?id=${id}`),
     },
   });
-  return list;
-}
 
 const table = recordTable<Purchase>('Purchases', [
   {

@@ -1,110 +1,132 @@
-import { actionButton } from '../../components/actions.ts';
+import { actionButton, serveActions } from '../../components/actions.ts';
+import { leaveRecord } from '../../components/leave-record.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { recordTable } from '../../components/record-table.ts';
-import { factList, openRecordView } from '../../components/record-view.ts';
+import { factList } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { inMarkup, type Phrase } from '../../core/phrases.ts';
-import { fmt, html, showServerWarnings } from '../../core.ts';
-import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { fmt, html, safeHtml, showServerWarnings } from '../../core.ts';
+import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
-import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
+import {
+  bindReviewedDocumentActions,
+  type DocumentContent,
+  reviewedDocumentActions,
+} from '../../services/merchant-document-actions.ts';
 import { purchaseDocumentContent } from '../../services/papers/purchase-document.ts';
 import { reportSources } from '../../services/report-document-access.ts';
 import { dueBadge } from '../sales/sale-states.ts';
 
-/** Shows one posted purchase, as a sale is shown. `changed` follows what is entered there. */
-export async function openPurchase(page: Page, id: string, changed: () => unknown): Promise<void> {
+/** One posted purchase, as a sale is shown. */
+export async function purchaseDetailPage(page: Page, id: string): Promise<void> {
+  const { root } = page;
   if (!isDocumentId(id)) throw new Error('There is no such purchase.');
-  const dialog = page.dialog();
-  const read = () => dialog.get(`/purchases/${encodeURIComponent(id)}`);
+  const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);
   const purchase = await read();
-  const { currency, date, party, rows } = purchaseDocumentContent(purchase, id);
-  const { supplier_id: supplier, supplier_bill_no, bill_no, status, due_date: due, ...told } = fieldsOf(purchase);
+  const paper = purchaseDocumentContent(purchase, id);
+  const { supplier_id: supplier, supplier_bill_no, status } = fieldsOf(purchase);
   const billNo = String(supplier_bill_no ?? '');
-  const isVoid = status === 'void';
-  const money = (amount: unknown) => fmt.money(String(amount), currency, date);
-  const figures: readonly (readonly [Phrase, unknown, string?])[] = [
-    ...(/[1-9]/.test(String(told.discount)) ? ([['Discount', `-${told.discount}`]] as const) : []),
-    ['Tax', told.tax_amount],
-    ['Total', told.total_exact, 'totals__row--total'],
-    ...(isVoid
-      ? []
-      : ([
-          ['Paid', told.paid_exact],
-          ['Still to pay', told.outstanding],
-        ] as const)),
-  ];
-
-  const { el, closing } = openRecordView(dialog, {
-    title: ['Purchase {number}', { number: String(bill_no) }],
-    state: dueBadge({ status, due: String(told.outstanding), currency }),
-    draw(body) {
-      body.innerHTML = factList([
-        ['Date:', dateMarkup(date)],
-        ...(due ? ([['Due:', dateMarkup(String(due))]] as const) : []),
-        ['Supplier:', party],
-        ['Supplier invoice number', billNo || '—'],
-      ]);
-      lineTable(money).draw(body, { rows: rows.map((cells, at) => ({ id: String(at), cells: cells.map(String) })) });
-      const totals = figures.map(
-        ([label, amount, kind = '']) =>
-          html`<p class="totals__row ${kind}"><span>${inMarkup(label)}</span> <b class="num">${money(amount)}</b></p>`,
-      );
-      body.insertAdjacentHTML('beforeend', `<div>${totals.join('')}</div>${reviewedDocumentActions('Print purchase')}`);
-    },
-    buttons:
-      (supplier
-        ? html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`
-        : '') +
-      (isVoid
-        ? ''
-        : actionButton('bill-no', billNo ? 'Change number' : "Enter the supplier's number", {
-            icon: 'edit',
-            posts: '/purchases/:id/supplier-bill',
-          })),
-    actions: {
-      'bill-no'() {
-        const form = page.dialog();
-        let answer: unknown;
-        openRecordDialog(form, {
-          isNew: false,
-          title: 'Supplier invoice number',
-          fields: html`<label class="f">${inMarkup('Supplier invoice number')}
-            <input name="supplier_bill_no" maxlength="200" dir="auto" value="${billNo}"></label>`,
-          submit: 'Save',
-          bodyOf: (typed) => ({ supplier_bill_no: String(typed.get('supplier_bill_no')) }),
-          async save(body) {
-            answer = await form.put(`/purchases/${encodeURIComponent(id)}/supplier-bill`, body);
-          },
-          changed: closing(async () => {
-            await changed();
-            await openPurchase(page, id, changed);
-            showServerWarnings(answer);
-          }),
-        });
-      },
-    },
+  const enterBillNo = actionButton('bill-no', billNo ? 'Change number' : "Enter the supplier's number", {
+    icon: 'edit',
+    posts: '/purchases/:id/supplier-bill',
   });
-  bindReviewedDocumentActions(el, {
-    isCurrent: dialog.active,
+  const ledger = html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`;
+  root.innerHTML = html`<section class="card dialog">
+    ${safeHtml(factsMarkup(fieldsOf(purchase), paper))}
+    <div data-lines></div>
+    ${safeHtml(totalsMarkup(fieldsOf(purchase), paper) + reviewedDocumentActions('Print purchase'))}
+    <div class="toolbar"><span>${inMarkup('Supplier invoice number')}: ${billNo ? ownText(billNo) : '—'}</span>
+      ${safeHtml(status === 'void' ? '' : enterBillNo)}</div>
+    <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : ''))}</div>
+  </section>`;
+  lineTable(paper).draw(part(root, '[data-lines]'), {
+    rows: paper.rows.map((cells, at) => ({ id: String(at), cells: cells.map(String) })),
+  });
+  bindReviewedDocumentActions(root, {
+    isCurrent: page.active,
     getSource: read,
     getContent: (record) => purchaseDocumentContent(record, id),
-    getSettings: () => dialog.get('/settings'),
+    getSettings: () => page.get('/settings'),
     reportPaths: reportSources('pur-sum'),
   });
+  serveActions(page, root, {
+    'bill-no'() {
+      const dialog = page.dialog();
+      let answer: unknown;
+      openRecordDialog(dialog, {
+        isNew: false,
+        title: 'Supplier invoice number',
+        fields: html`<label class="f">${inMarkup('Supplier invoice number')}
+          <input name="supplier_bill_no" maxlength="200" dir="auto" value="${billNo}"></label>`,
+        submit: 'Save',
+        bodyOf: (typed) => ({ supplier_bill_no: String(typed.get('supplier_bill_no')) }),
+        async save(body) {
+          answer = await dialog.put(`/purchases/${encodeURIComponent(id)}/supplier-bill`, body);
+        },
+        async changed() {
+          await page.redraw();
+          showServerWarnings(answer);
+        },
+      });
+    },
+    back: () => leaveRecord('#/purchases'),
+  });
+}
+
+const moneyOf =
+  ({ currency, date }: DocumentContent) =>
+  (amount: unknown) =>
+    fmt.money(String(amount), currency, date);
+
+function factsMarkup(
+  { bill_no, status, outstanding, due_date: due }: Fields,
+  { currency, date, party }: DocumentContent,
+) {
+  const title: Phrase = ['Purchase {number}', { number: String(bill_no) }];
+  const facts = factList([
+    ['Date:', dateMarkup(date)],
+    ...(due ? ([['Due:', dateMarkup(String(due))]] as const) : []),
+    ['Supplier:', party],
+  ]);
+  const state = dueBadge({ status, due: String(outstanding), currency });
+  return html`<header class="page-head"><h1 class="page-title">${inMarkup(title)}</h1>${state}</header>${safeHtml(facts)}`;
+}
+
+function totalsMarkup(purchase: Fields, paper: DocumentContent): string {
+  const { discount, tax_amount, total_exact, paid_exact, outstanding, status } = purchase;
+  const figures: readonly (readonly [label: string, amount: unknown, look?: string])[] = [
+    ...(/[1-9]/.test(String(discount)) ? ([['Discount', `-${discount}`]] as const) : []),
+    ['Tax', tax_amount],
+    ['Total', total_exact, 'totals__row--total'],
+    ...(status === 'void'
+      ? []
+      : ([
+          ['Paid', paid_exact],
+          ['Still to pay', outstanding],
+        ] as const)),
+  ];
+  const money = moneyOf(paper);
+  const rows = figures.map(
+    ([label, amount, look = '']) =>
+      html`<p class="totals__row ${look}"><span>${inMarkup(label)}</span> <b class="num">${money(amount)}</b></p>`,
+  );
+  return `<div>${rows.join('')}</div>`;
 }
 
 interface Line {
   readonly id: string;
-  /** As its paper has them. */
+  /** As the paper of the purchase has them. */
   readonly cells: readonly string[];
 }
 
-const lineTable = (money: (amount: unknown) => string) =>
-  recordTable<Line>('Purchase lines', [
+function lineTable(paper: DocumentContent) {
+  const money = moneyOf(paper);
+  return recordTable<Line>('Purchase lines', [
     { title: 'Item', cell: ({ cells }) => cells[0] ?? '' },
     { title: 'Qty', cell: ({ cells }) => cells[1] ?? '', isFigure: true },
     { title: 'Unit cost', cell: ({ cells }) => money(cells[2]), isFigure: true },
     { title: 'Total', cell: ({ cells }) => money(cells[3]), isFigure: true },
   ]);
+}
