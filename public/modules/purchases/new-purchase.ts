@@ -108,7 +108,6 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
       if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
       followSupplierTax(form, taxes, 'day', isKept || before !== undefined);
-      if (isDirect && !isKept && !before) proposeDueDate(form, suppliers, { party: 'supplier_id', day: 'day' });
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
@@ -150,6 +149,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
   };
   const { el } = openHeldForm(dialog, held, heldForm);
+  if (isDirect && !isKept && !before) {
+    proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day' });
+  }
 
   serveActions(dialog, el, {
     'new-supplier': () => formModal(page, 'suppliers', {}, chooseNew),

@@ -25,7 +25,6 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
   if (!isDocumentId(id)) throw new Error('There is no such purchase.');
   const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);
   const purchase = await read();
-  const paper = purchaseDocumentContent(purchase, id);
   const { supplier_id: supplier, supplier_bill_no, status } = fieldsOf(purchase);
   const billNo = String(supplier_bill_no ?? '');
   const enterBillNo = actionButton('bill-no', billNo ? 'Change number' : "Enter the supplier's number", {
@@ -33,6 +32,7 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
     posts: '/purchases/:id/supplier-bill',
   });
   const ledger = html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`;
+  const paper = purchaseDocumentContent(purchase, id);
   root.innerHTML = html`<section class="card dialog">
     ${safeHtml(factsMarkup(fieldsOf(purchase), paper))}
     <div data-lines></div>
