@@ -68,6 +68,8 @@ export interface Register {
   load(): Promise<void>;
   /** Asks for the same page again, and leaves the old rows until it comes: a record has changed. */
   reload(): Promise<void>;
+  /** Looks whether somebody else has changed anything. Until then, whoever reads or taps there isn't disturbed. */
+  refresh(): Promise<void>;
 }
 
 /** Most answers come sooner, and then nothing flickers. */
@@ -163,6 +165,13 @@ export function openRegister<List extends Listed<Identified>>(
     return ask(number, true);
   }
 
+  async function refresh(): Promise<void> {
+    const [own, before] = [newest, shown];
+    if (!before || awaits) return;
+    const list = await read(number).catch(() => before);
+    if (own === newest && written(list) !== written(before)) await ask(number, true);
+  }
+
   // This device has sent what was entered without a connection, or in a form of the shell over the page, such as that for a payment.
   const afterUpload = debounce(askForNewer);
 
@@ -243,8 +252,11 @@ export function openRegister<List extends Listed<Identified>>(
     'page-after': () => turn(number + 1),
   });
 
-  return { load: () => ask(1), reload: () => ask(number, true) };
+  return { load: () => ask(1), reload: () => ask(number, true), refresh };
 }
+
+const written = (list: unknown) =>
+  JSON.stringify(list, (_, value) => (typeof value === 'bigint' ? String(value) : value));
 
 const HEARD = [
   'zarlen:server-reached',

@@ -1,6 +1,7 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { drawRows } from '../components/draw-rows.ts';
+import { keepFresh } from '../components/keep-fresh.ts';
 import { keptChoices } from '../components/kept-choices.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
@@ -154,6 +155,8 @@ export const cashbookPage = definePage(async (page) => {
   const { signal } = page;
   for (const change of ['online', 'offline']) window.addEventListener(change, () => accounts.load(), { signal });
   await accounts.load();
+  // The tills take money meanwhile.
+  keepFresh(page, () => isOffline() || accounts.refresh());
   // A total of balances that were read at different times is wrong.
 }, fromServer);
 
@@ -342,6 +345,9 @@ function textMarkup(line: Line): string | TrustedMarkup {
   return safeHtml(html`${mayReadJournal() ? safeHtml(html`<a href="#/journal?id=${id}">${name}</a>`) : name}${below}`);
 }
 
+const COUNTED =
+  'Did you count the drawer, and it doesn’t agree? Write what is missing as an expense, and what is too much as other income.';
+
 function pageMarkup(): string {
   const head = pageHead({
     title: pageName('cashregisters'),
@@ -357,6 +363,7 @@ function pageMarkup(): string {
       <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
       <div class="money-accounts" data-accounts></div>
       <div data-linkable></div>
+      <p class="muted" data-posts="/expenses">${inMarkup(COUNTED)}</p>
       <p>${safeHtml(actionButton('opening', 'What you began with', { posts: '/opening-balances/money' }))}</p>
     </section>
     <section class="card">

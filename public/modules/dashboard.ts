@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { serveActions } from '../components/actions.ts';
+import { keepFresh } from '../components/keep-fresh.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer, type Page, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -28,14 +29,20 @@ export const dashboardPage = definePage(async (page) => {
     // A business that has switched them off, or keeps them from this role, has its figures all the same.
     const access = globalThis.ZarlenBusinessAccess;
     const hasNoBanks = access?.snapshot() && !access.may('GET', '/bank-accounts');
-    const [answer, banks] = await Promise.all([
-      page.get(`/dashboard?${query}`),
-      hasNoBanks ? undefined : page.get('/bank-accounts'),
-    ]);
+    const read = () =>
+      Promise.all([page.get(`/dashboard?${query}`), hasNoBanks ? undefined : page.get('/bank-accounts')]);
+    const [answer, banks] = await read();
     const figures = fieldsOf(validators.requiredObject(answer, PATH, ['sales_minor']));
     renderCanonicalDashboard(root, figures, banks, range);
     serveActions(page, root, { 'add-bank': () => openAddBankModal(page, page.redraw) });
-    void showToday(page);
+    const today = showToday(page);
+    // The next drawing takes the place of this one whole.
+    if (REDRAWN in root.dataset) await today;
+    root.dataset[REDRAWN] = '';
+    keepFresh(page, async () => {
+      const news = isOffline() ? undefined : await read().catch(() => undefined);
+      if (news && JSON.stringify(news) !== JSON.stringify([answer, banks])) await page.redraw();
+    });
   } catch (error) {
     if (!page.active()) return;
     renderReportFailure(root, error, page.redraw);
@@ -65,6 +72,8 @@ export async function openAddBankModal(place: Place, added: () => unknown): Prom
 }
 
 const PATH = 'GET /dashboard';
+/** Each drawing of a page has the attributes of the one before. */
+const REDRAWN = 'redrawn';
 
 function showDeviceBook({ root }: Page, range: Range): void {
   // The connection may be back at the next visit.

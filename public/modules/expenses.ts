@@ -74,7 +74,7 @@ const NO_COPY =
 const currencyOf = () => summaryCurrency() ?? '';
 
 /** What is posted stays in the books: it is taken back by the opposite entry, and the right expense is entered anew. */
-function reverse(place: Place, { id, date, text, amount }: Expense, changed: () => unknown): void {
+function reverse(place: Place, { id, date, text, amount, entered }: Expense, changed: () => unknown): void {
   const facts = [
     ['Date', dateMarkup(date)],
     ['What', text],
@@ -103,7 +103,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
       async after() {
         await changed();
         // Its own month may be closed or reported: then both count today.
-        await expModal(place, changed, { day: await reversalDay(place, { day: date, id }) });
+        await expModal(place, changed, { day: await reversalDay(place, { day: date, id }), again: entered });
       },
     }),
   });

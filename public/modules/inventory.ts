@@ -7,6 +7,7 @@ import {
   searchField,
   watchFilters,
 } from '../components/filters.ts';
+import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
@@ -108,6 +109,8 @@ export const inventoryPage = definePage(async (page) => {
     import: () => csvImportModal(page, reload),
   });
   await list.load();
+  // Others sell meanwhile.
+  keepFresh(page, () => isOffline() || list.refresh());
   const isNew = params.has('new');
   // A page that is drawn anew doesn't open it again.
   params.delete('new');

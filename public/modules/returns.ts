@@ -53,10 +53,15 @@ export const returnsPage = definePage(async (page) => {
       }),
     credit: () => issueCreditNote(page, credits.reload),
   });
-  // What others ask for, or decide, stands here at once.
-  for (const event of ['zarlen:server-write', 'zarlen:approvals-changed'] as const) {
-    listen(window, event, debounce(requests.reload), { signal: page.signal });
-  }
+  // What others ask for, or decide, stands here at once, and so does what was posted by that.
+  const { signal } = page;
+  listen(window, 'zarlen:server-write', debounce(requests.reload), { signal });
+  listen(
+    window,
+    'zarlen:approvals-changed',
+    debounce(() => Promise.all([requests.reload(), reload()])),
+    { signal },
+  );
   await Promise.all([returns.load(), credits.load(), requests.load()]);
 }, commandReviewTransport);
 

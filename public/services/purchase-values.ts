@@ -25,7 +25,7 @@ export { taxRatePercent as purchaseTaxPercent } from './pos-cart-values.ts';
 
 /** What to do about a typed rate that isn't the one of the tax rule: no purchase is posted under it. */
 export const otherTaxRate = (ruled: string | number): Phrase => [
-  'The tax rule in force on that day says {rate}%. Enter {rate}, or first record the other rate under Settings → Accounting & Taxes.',
+  'The tax rule in force on that day says {rate}%. Enter {rate}. The owner sets up another rate under Settings → Accounting & Taxes.',
   { rate: taxRatePercent(ruled) },
 ];
 

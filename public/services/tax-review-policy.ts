@@ -161,7 +161,7 @@ export function purchaseTaxReview(
 
   if (!code) return refuse('Choose the supplier’s tax treatment; do not assume a standard rate.');
   const taxCode = codes.find((row) => row.code === code && row.active !== false);
-  const unavailable = 'This tax code is unavailable. Review Settings → Accounting & Taxes.';
+  const unavailable = 'This tax code is unavailable. The owner sets it up under Settings → Accounting & Taxes.';
   if (!taxCode) return refuse(unavailable);
   const refusal = taxReviewRefusal(locations, rates, date, [code]);
   const [rate] = taxRulesOn(rates, code, date, location);

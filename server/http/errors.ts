@@ -55,9 +55,10 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
 const DISK_FAILURE = /^SQLITE_(IOERR|READONLY|CANTOPEN)/;
 
 export const OTHER_TAX_RATE =
-  'This is not the tax rate in force on that day. Correct it, or first record the other rate under Settings → Accounting & Taxes.';
+  'This is not the tax rate in force on that day. Correct it. The owner sets up another rate under Settings → Accounting & Taxes.';
 
-export const NO_TAX_RULES = 'Set up and review the tax rules for this date first, in the tax settings.';
+export const NO_TAX_RULES =
+  'No tax rules are set up for this date yet. The owner sets them up under Settings → Accounting & Taxes.';
 
 /** The engine speaks to somebody at a device, who has to go online or to synchronize; here that has happened. */
 const SAID_ONLINE: Readonly<Record<string, string>> = {

@@ -59,7 +59,7 @@ const NO_PURCHASE_RATE = 'TAX_RULE_UNAVAILABLE';
 
 export const refusePurchaseRate = (code: string, date: string): never =>
   refuse(422, NO_PURCHASE_RATE, [
-    'The tax {code} has no rate on {date}. Add the one of that day under Settings → Accounting & Taxes.',
+    'The tax {code} has no rate on {date}. The owner sets it up under Settings → Accounting & Taxes.',
     { code, date },
   ]);
 

@@ -12,7 +12,7 @@ import { needParty } from '../ledger/accounts/control-parties.ts';
 import { accountByCode, accountNamed, postJournalEntry, reversalOf } from '../ledger/accounts/journal.ts';
 import { needOpeningRight, needUnopened } from '../ledger/accounts/openings.ts';
 import { checkPeriod, confirmDate, openDayFrom } from '../ledger/accounts/periods.ts';
-import { postedOpenings } from '../ledger/accounts/posted-openings.ts';
+import { openingDay, postedOpenings } from '../ledger/accounts/posted-openings.ts';
 import { amount, majorText, minorOf, priceOf } from '../ledger/amounts.ts';
 import { type LedgerCall, publishChange } from '../ledger/feed.ts';
 import { moneyOpenings, stateMoneyOpenings } from '../ledger/money/money-openings.ts';
@@ -106,6 +106,9 @@ export default defineRoutes(
     stateMoneyOpenings(call, stated, date);
     return { id: entryId, replayed: false };
   }),
+
+  // Whoever may add goods or people sees it in the form.
+  get('/opening-balances/day', { who: 'session' }, (call) => ({ day: openingDay(call) })),
 
   get('/opening-balances/equity', (call) => {
     const balance = openingEquity(call);

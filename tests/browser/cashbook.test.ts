@@ -49,9 +49,12 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await press('Record movement');
   const move = page.getByRole('dialog', { name: 'Record bank movement' });
   await move.getByLabel('Amount').fill('100');
+  const account = move.locator('[name="bank_account_id"]');
+  expect(await account.locator(':checked').innerText()).toBe('Meezan · PKR');
+  await account.selectOption({ label: 'Cash in Hand · PKR' });
   await move.getByRole('button', { name: 'Record movement' }).click();
   await move.getByText('the cash comes from the drawer, or goes there').waitFor();
-  await move.locator('[name="bank_account_id"]').selectOption({ label: 'Meezan · PKR' });
+  await account.selectOption({ label: 'Meezan · PKR' });
   await move.getByRole('button', { name: 'Record movement' }).click();
   await move.getByRole('button', { name: 'Retry same movement' }).click();
   await page.locator('.money-account').getByText('1,350.50').waitFor();

@@ -203,3 +203,14 @@ test('a list that gave way to that of another tab is never drawn again', async (
   await Promise.resolve();
   expect(drawn).toEqual(['bought', 'ordered', 'ordered']);
 });
+
+test('a list that is looked at again stays as it is until somebody has changed something', async () => {
+  let rows = jobsFrom(1, 2);
+  await open(async () => ({ rows }));
+  const before = document.querySelector('[data-record]');
+  await jobs.refresh();
+  expect(document.querySelector('[data-record]')).toBe(before);
+  rows = jobsFrom(1, 3);
+  await jobs.refresh();
+  expect(shown()).toEqual(['job-1', 'job-2', 'job-3']);
+});

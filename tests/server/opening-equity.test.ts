@@ -43,3 +43,19 @@ test('who takes books over has a balance sheet of the day from which they are', 
   const held = Object.fromEntries(rows.map(({ code, d, c }: Answer) => [code, Number(d) - Number(c)]));
   expect(held).toMatchObject({ 1100: 70, 1200: 50, 1510: 900, 3000: -1020, 3900: 0 });
 });
+
+test('who takes books over names the day once, and another day is another beginning', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const proposed = async () => (await owner.get('/opening-balances/day')).day;
+  const opening = { opening_qty: '10', purchase_price: '5', selling_price: '8' };
+  expect(await proposed()).toBe('2026-03-10');
+  const tea = await owner.post('/products', { name: 'Tea', ...opening, opening_date: '2026-03-01' });
+  await owner.post('/customers', { name: 'Ali', opening_balance: '700' });
+  expect(await proposed()).toBe('2026-03-01');
+
+  // Later, neither the opening itself nor a correction of it says anything about new goods.
+  server.pass({ days: 5 });
+  expect(await proposed()).toBe('2026-03-15');
+  await owner.put(`/products/${tea.id}`, { name: 'Tea', opening_qty: '12', opening_cost: '6', purchase_price: '6' });
+  expect(await proposed()).toBe('2026-03-15');
+});

@@ -5,6 +5,7 @@ import { recordChoice } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { isAway, isOffline } from '../../core/state.ts';
 import { WrongField } from '../../core/wrong-field.ts';
@@ -12,6 +13,7 @@ import { html, safeHtml } from '../../core.ts';
 import { sameId } from '../../services/answers/answer-reading.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { proposeOpeningDay } from '../../services/forms/opening-day.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { CLS } from '../../shared/account-classes.ts';
@@ -52,6 +54,7 @@ function openNew(page: Page, { rows, changed }: Around): void {
       held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
       unconfirmed: UNCONFIRMED,
     },
+    ready: (form) => void proposeOpeningDay(part(form, '[name="opening_balance_date"]')),
     request(typed) {
       const date = String(typed.get('opening_balance_date'));
       if (financialDate(date) !== date) throw new WrongField('opening_balance_date', 'Choose the date');

@@ -10,6 +10,7 @@ import { type BankAccount, bankAmount, readBanks } from '../../services/bank-acc
 import { typedNumber } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { proposeOpeningDay } from '../../services/forms/opening-day.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 
@@ -33,7 +34,10 @@ async function openNew(place: Place, changed: () => unknown): Promise<void> {
     title: 'Add cash or bank account',
     draft,
     fields: html`${nameFields()}${openingFields()}${mainBox()}`,
-    ready: (form) => void proposeCode(dialog, part(form, '[name="code"]')),
+    ready(form) {
+      void proposeCode(dialog, part(form, '[name="code"]'));
+      if (!draft.before) void proposeOpeningDay(part(form, '[name="opening_balance_date"]'));
+    },
     preview(form) {
       const currency = part<HTMLInputElement>(form, '[name="currency"]').value.trim().toUpperCase();
       part(form, '[data-foreign]').hidden = currency.length < 3 || currency === summaryCurrency();

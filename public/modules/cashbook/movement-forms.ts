@@ -38,7 +38,9 @@ export async function bankingTxModal(
     place.toast('Add a bank account first.', 'warn');
     return;
   }
-  const begun = beginning(instruction, { type: 'deposit', bank_account_id: accounts[0]?.id ?? '' });
+  // The cash comes from the drawer by itself.
+  const bank = accounts.find((account) => account.account_code !== AccountCode.Cash) ?? accounts[0];
+  const begun = beginning(instruction, { type: 'deposit', bank_account_id: bank?.id ?? '' });
   await openMovement(place, { banks, instruction }, saved, {
     kind: 'transaction',
     title: 'Record bank movement',

@@ -10,7 +10,7 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts
 import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
-import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { unlessOff } from '../../services/api/unless-off.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
@@ -21,6 +21,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 import { pendingTwin } from '../../services/recovery/forget-submission.ts';
 import { validators } from '../../services/response-validators.ts';
+import { type EnteredField, enterAgain } from '../../services/reviews/entered-fields.ts';
 import { type HeldRecord, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
@@ -39,6 +40,13 @@ interface Expense extends ReviewedRequest {
   readonly calls: Transport | undefined;
 }
 
+interface ExpenseStart {
+  readonly instruction?: CommandDraft;
+  readonly day?: string;
+  /** An expense that was taken back: only what was wrong in it is typed anew. */
+  readonly again?: Fields;
+}
+
 /** The largest sum that the book can hold. */
 const MOST_MINOR = 2n ** 63n - 1n;
 
@@ -49,7 +57,7 @@ const MOST_MINOR = 2n ** 63n - 1n;
 export async function expModal(
   place: Place,
   saved: () => unknown,
-  { instruction, day = fiscalToday() }: { readonly instruction?: CommandDraft; readonly day?: string } = {},
+  { instruction, day = fiscalToday(), again }: ExpenseStart = {},
 ): Promise<void> {
   const review = instruction?.command_review_id;
   const held = heldRecord<Expense>(['expense', review].filter(Boolean).join(':'));
@@ -87,6 +95,7 @@ export async function expModal(
       },
     },
     ready(form) {
+      if (again && !held.intent && !draft?.before) enterAgain(form, enteredIn(again));
       if (!instruction) {
         followTax(form, rates, currency);
         matchAccount(form, lists.heads);
@@ -186,6 +195,19 @@ async function leaveToPending(held: HeldRecord<Expense>): Promise<void> {
   const { intent } = held;
   const isListed = intent && (await pendingTwin(intent)) !== undefined;
   if (isListed && !held.busy && held.intent === intent) held.intent = null;
+}
+
+const FIELDS = ['category', 'account_id', 'description', 'payment_method', 'party_id', 'cash_account_id'];
+
+/** Tax comes by its rate, which nobody knows any more: then amount and tax are entered together, as in any expense. */
+function enteredIn(expense: Fields): readonly EnteredField[] {
+  const text = (name: string) => String(expense[name] ?? '');
+  const names = /[1-9]/.test(text('tax_amount')) ? FIELDS : ['amount', ...FIELDS];
+  // This form writes the description before the notes.
+  const [notes, before] = [text('notes'), text('description')];
+  const rest = notes.startsWith(before) ? notes.slice(before.length).replace(/^ — /, '') : notes;
+  const entered = [...names.map((name) => [name, text(name)] as const), ['notes', rest] as const];
+  return entered.map(([name, value]) => ({ name, value, label: undefined }));
 }
 
 const REOPEN = 'Sync first, then open this form again. What you entered is kept.';

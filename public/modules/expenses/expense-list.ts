@@ -4,6 +4,7 @@ import {
   amountIn,
   asSent,
   dayOr,
+  type Fields,
   fieldsOf,
   isCount,
   isIdentityText,
@@ -26,6 +27,8 @@ export interface Expense {
   readonly amount: string;
   /** It was taken back, and counts in no total. */
   readonly isVoid: boolean;
+  /** As the server tells it: whoever puts it right begins with that. */
+  readonly entered: Fields;
 }
 
 /** One page of expenses, and what all that were asked for come to. */
@@ -64,6 +67,7 @@ export function readExpenseList(answer: unknown): ExpenseList {
     ...list,
     rows: rows.map(readRow).map(({ expense_date: date, ...row }) => ({
       ...row,
+      entered: row,
       date,
       amount: row.cost === undefined ? row.amount : amount(row.cost),
       text: sayNote(row.description || row.notes || row.note),

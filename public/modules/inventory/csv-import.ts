@@ -10,6 +10,7 @@ import { moneyString, ungrouped } from '../../services/exact-input.ts';
 import { LIST_FILES, listText } from '../../services/files/list-text.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { proposeOpeningDay } from '../../services/forms/opening-day.ts';
 import { alike } from '../../services/imports/alike.ts';
 import { type CsvProblem, type ProductCsv, parseProductCsv } from '../../services/imports/product-csv-import.ts';
 import { writtenAmount } from '../../services/imports/written-amount.ts';
@@ -43,6 +44,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
   const { el, close } = dialog.open(dialogMarkup(), { busy: () => held.busy });
   const file = part<HTMLInputElement>(el, '[type="file"]');
   const button = part<HTMLButtonElement>(el, '[data-import]');
+  const day = part<HTMLInputElement>(el, '[name="opening_date"]');
   const preview = part(el, '[data-preview]');
   const summary = part(el, '[data-summary]');
   const chip = part(el, '[data-state]');
@@ -55,6 +57,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
   function draw(): void {
     if (!dialog.active()) return;
     file.disabled = held.busy;
+    day.disabled = held.intent !== null;
     button.disabled = held.busy || !(chosen || isAcknowledged);
     const isRetry = chosen !== null && chosen === held.intent;
     let text = isAcknowledged ? 'Select a corrected file' : 'Import Products';
@@ -66,6 +69,8 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
 
   function showRows(read: readonly ImportedRow[], known: KnownGoods): void {
     const rows = read.map((row) => ({ ...row, ...keptPrices(row, known) }));
+    const isUndated = ({ opening_qty: qty, opening_date }: ImportedRow) => qty !== '0' && opening_date === day.value;
+    part(el, '[data-day]').hidden = !rows.some(isUndated);
     const message = rows.length === 1 ? '{count} product ready to import' : '{count} products ready to import';
     tell(summary, [message, { count: fmt.num(rows.length) }]);
     chip.innerHTML = html`${badge('Ready for import', 'ok')}`;
@@ -103,7 +108,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
       const text = await listText(bytes);
       if (own !== newest || !dialog.active()) return;
       const csv = parseProductCsv(text, {
-        today: fiscalToday(),
+        openingDay: day.value || fiscalToday(),
         amount: (text) =>
           inventoryAmount(moneyString(ungrouped(writtenAmount(text, currency)), { currency }), currency),
         quantity: (text) => quantityTotal([text]),
@@ -169,6 +174,8 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
 
   held.refresh = draw;
   file.addEventListener('change', choose);
+  day.addEventListener('change', choose);
+  void proposeOpeningDay(day);
   // A file that was corrected has the same name, and would be no change.
   file.addEventListener('click', () => {
     file.value = '';
@@ -291,6 +298,7 @@ const dialogMarkup = () => html`<div class="dialog">
   <div role="alert" data-problems hidden></div>
   <section data-preview hidden>
     <p class="totals__row"><span data-summary></span><span data-state></span></p>
+    <label class="f" data-day>${inMarkup('Opening stock date')}<input type="date" name="opening_date" max="${fiscalToday()}" value="${fiscalToday()}"></label>
     <div data-rows></div>
   </section>
   <p role="alert" data-held hidden>${inMarkup('It isn’t known whether this list was saved. Tap Retry: nothing is added twice.')}</p>

@@ -1,4 +1,5 @@
 import type { Place } from '../../components/page.ts';
+import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
@@ -6,6 +7,7 @@ import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts'
 import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { proposeOpeningDay } from '../../services/forms/opening-day.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
@@ -41,6 +43,9 @@ export async function openNewProduct(
       offline: 'Connect to save these item details.',
       held: 'It isn’t known whether this item was saved. Tap Retry; don’t enter it again.',
       unconfirmed: 'It isn’t known whether this was saved. Keep this form open and tap Retry.',
+    },
+    ready(form) {
+      if (!draft.before) void proposeOpeningDay(part(form, '[name="opening_date"]'));
     },
     preview(form) {
       showMargin(form, currency);

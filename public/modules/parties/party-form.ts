@@ -18,6 +18,7 @@ import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { proposeOpeningDay } from '../../services/forms/opening-day.ts';
 import type { PartyKind } from '../../services/party-contract.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -80,6 +81,7 @@ export async function formModal(
       ...(!profile && { held: 'Save could not be confirmed. Check the party list before adding again.' }),
     },
     ready(form) {
+      if (!profile && !draft?.before) void proposeOpeningDay(part(form, '[name="opening_balance_date"]'));
       matches = part(form, '[data-matches]');
       matches.addEventListener('click', async ({ target }) => {
         const button = target instanceof Element ? target.closest<HTMLElement>('[data-existing]') : null;

@@ -1,12 +1,13 @@
 import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { salesTaxIn } from '../../../packages/shared/countries.ts';
-import { type Phrase, tell } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { writeList, writeText } from '../../core/write-list.ts';
 import { html, safeHtml, state } from '../../core.ts';
 import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { cartChange, cartPaymentAmount } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
+import { maySetTaxes } from '../../services/taxes/tax-settings-card.ts';
 import { posMoney } from '../../services/till/shell-pos-money.ts';
 import { cashChip, linesOf, taxOnGoods, tellSale } from '../../services/till/till-parts.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -128,8 +129,9 @@ export function drawProblem(page: TillPage, message: string, code = ''): void {
   const isReview = TAX_REVIEWS.has(code);
   if (isReview) place.dataset.code = code;
   else delete place.dataset.code;
-  const link = isReview ? taxSettingsLink('Open tax settings', 'btn') : '';
-  place.insertAdjacentHTML('beforeend', link && html` ${safeHtml(link)}`);
+  if (!isReview) return;
+  const link = maySetTaxes() && taxSettingsLink('Open tax settings', 'btn');
+  place.insertAdjacentHTML('beforeend', html` ${link ? safeHtml(link) : inMarkup('Ask the owner.')}`);
 }
 
 export function drawLineCount({ root }: TillPage, count: number): void {

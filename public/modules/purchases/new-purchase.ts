@@ -19,6 +19,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
 import { formModal } from '../parties/party-form.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
+import { proposeDueDate } from '../trade/due-date.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
 import { isWork, type PurchaseLine, productLine, purchaseColumns, serviceLine, soFar } from './purchase-line.ts';
@@ -148,6 +149,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
   };
   const { el } = openHeldForm(dialog, held, heldForm);
+  if (isDirect && !isKept && !before) {
+    proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day' });
+  }
 
   serveActions(dialog, el, {
     'new-supplier': () => formModal(page, 'suppliers', {}, chooseNew),

@@ -2,19 +2,24 @@ import { actionButton, serveActions } from '../../components/actions.ts';
 import { leaveRecord } from '../../components/leave-record.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
-import { html, safeHtml, showServerWarnings } from '../../core.ts';
-import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { recordTable } from '../../components/record-table.ts';
+import { factList } from '../../components/record-view.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { part } from '../../core/part.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { fmt, html, safeHtml, showServerWarnings } from '../../core.ts';
+import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import {
   bindReviewedDocumentActions,
+  type DocumentContent,
   reviewedDocumentActions,
-  reviewedDocumentBody,
 } from '../../services/merchant-document-actions.ts';
 import { purchaseDocumentContent } from '../../services/papers/purchase-document.ts';
 import { reportSources } from '../../services/report-document-access.ts';
+import { dueBadge } from '../sales/sale-states.ts';
 
-/** One posted purchase, as its paper has it. */
+/** One posted purchase, as a sale is shown. */
 export async function purchaseDetailPage(page: Page, id: string): Promise<void> {
   const { root } = page;
   if (!isDocumentId(id)) throw new Error('There is no such purchase.');
@@ -27,12 +32,18 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
     posts: '/purchases/:id/supplier-bill',
   });
   const ledger = html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`;
+  const paper = purchaseDocumentContent(purchase, id);
   root.innerHTML = html`<section class="card dialog">
-    ${safeHtml(reviewedDocumentBody(purchaseDocumentContent(purchase, id)) + reviewedDocumentActions('Print purchase'))}
+    ${safeHtml(factsMarkup(fieldsOf(purchase), paper))}
+    <div data-lines></div>
+    ${safeHtml(totalsMarkup(fieldsOf(purchase), paper) + reviewedDocumentActions('Print purchase'))}
     <div class="toolbar"><span>${inMarkup('Supplier invoice number')}: ${billNo ? ownText(billNo) : '—'}</span>
       ${safeHtml(status === 'void' ? '' : enterBillNo)}</div>
     <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : ''))}</div>
   </section>`;
+  lineTable(paper).draw(part(root, '[data-lines]'), {
+    rows: paper.rows.map((cells, at) => ({ id: String(at), cells: cells.map(String) })),
+  });
   bindReviewedDocumentActions(root, {
     isCurrent: page.active,
     getSource: read,
@@ -62,4 +73,60 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
     },
     back: () => leaveRecord('#/purchases'),
   });
+}
+
+const moneyOf =
+  ({ currency, date }: DocumentContent) =>
+  (amount: unknown) =>
+    fmt.money(String(amount), currency, date);
+
+function factsMarkup(
+  { bill_no, status, outstanding, due_date: due }: Fields,
+  { currency, date, party }: DocumentContent,
+) {
+  const title: Phrase = ['Purchase {number}', { number: String(bill_no) }];
+  const facts = factList([
+    ['Date:', dateMarkup(date)],
+    ...(due ? ([['Due:', dateMarkup(String(due))]] as const) : []),
+    ['Supplier:', party],
+  ]);
+  const state = dueBadge({ status, due: String(outstanding), currency });
+  return html`<header class="page-head"><h1 class="page-title">${inMarkup(title)}</h1>${state}</header>${safeHtml(facts)}`;
+}
+
+function totalsMarkup(purchase: Fields, paper: DocumentContent): string {
+  const { discount, tax_amount, total_exact, paid_exact, outstanding, status } = purchase;
+  const figures: readonly (readonly [label: string, amount: unknown, look?: string])[] = [
+    ...(/[1-9]/.test(String(discount)) ? ([['Discount', `-${discount}`]] as const) : []),
+    ['Tax', tax_amount],
+    ['Total', total_exact, 'totals__row--total'],
+    ...(status === 'void'
+      ? []
+      : ([
+          ['Paid', paid_exact],
+          ['Still to pay', outstanding],
+        ] as const)),
+  ];
+  const money = moneyOf(paper);
+  const rows = figures.map(
+    ([label, amount, look = '']) =>
+      html`<p class="totals__row ${look}"><span>${inMarkup(label)}</span> <b class="num">${money(amount)}</b></p>`,
+  );
+  return `<div>${rows.join('')}</div>`;
+}
+
+interface Line {
+  readonly id: string;
+  /** As the paper of the purchase has them. */
+  readonly cells: readonly string[];
+}
+
+function lineTable(paper: DocumentContent) {
+  const money = moneyOf(paper);
+  return recordTable<Line>('Purchase lines', [
+    { title: 'Item', cell: ({ cells }) => cells[0] ?? '' },
+    { title: 'Qty', cell: ({ cells }) => cells[1] ?? '', isFigure: true },
+    { title: 'Unit cost', cell: ({ cells }) => money(cells[2]), isFigure: true },
+    { title: 'Total', cell: ({ cells }) => money(cells[3]), isFigure: true },
+  ]);
 }

@@ -40,7 +40,7 @@ const UNTAXED: SupplierRule = {
   rate: null,
   problem: null,
   explanation:
-    'No taxes are set up for this business yet, so the prices count as they stand on the bill. Set them up under Settings → Accounting & Taxes.',
+    'No taxes are set up for this business yet, so the prices count as they stand on the bill. The owner sets them up under Settings → Accounting & Taxes.',
 };
 
 export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<SupplierTaxes> {

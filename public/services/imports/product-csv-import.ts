@@ -21,8 +21,8 @@ export interface CsvProblem {
 
 /** The rules by which the same things are checked when a person types them. */
 export interface ProductCsvChecks {
-  /** The business's day: opening stock without a date is of today. */
-  readonly today: string;
+  /** Of which day opening stock is where its row has no date. */
+  readonly openingDay: string;
   /** Gives the amount as it is kept, or fails. */
   amount(text: string): string;
   quantity(text: string): string;
@@ -142,7 +142,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
         counts,
       ]);
     }
-    const row = rowOf(record, columns, checks.today);
+    const row = rowOf(record, columns, checks.openingDay);
     row.opening_date = days.read(row.opening_date) ?? row.opening_date;
     let isValid = true;
     const failRow: FailRow = (field, message) => {
@@ -176,12 +176,12 @@ const isZero = (amount: string) => !/[1-9]/.test(amount);
 /** True for text that a spreadsheet would run, or take for a number. */
 export const formulaLike = (value: unknown): boolean => /^[=+\-@\t\r]/.test(String(value ?? ''));
 
-function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, today: string): ProductCsvRow {
+function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, openingDay: string): ProductCsvRow {
   const defaults: Partial<Record<Field, string>> = {
     purchase_price: '0',
     selling_price: '0',
     opening_qty: '0',
-    opening_date: today,
+    opening_date: openingDay,
     min_stock: '0',
     unit: 'pcs',
   };

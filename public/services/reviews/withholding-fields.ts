@@ -243,8 +243,9 @@ export function withholdingFields(
 
 const CHOOSE = 'Choose the section, or that nothing is withheld…';
 const NO_RULE =
-  'No rule of this section covers this filer status on the payment date. Add one in the tax settings, or choose another status.';
-const UNREVIEWED = 'Record the review of this withholding rule first, in the tax settings.';
+  'No rule of this section covers this filer status on the payment date. Choose another status. The owner sets up the rules under Settings → Accounting & Taxes.';
+const UNREVIEWED =
+  'The review of this withholding rule isn’t recorded yet. The owner does it under Settings → Accounting & Taxes.';
 const EXEMPT = 'Exempt: nothing is withheld, and the supplier gets the whole amount.';
 const BELOW = 'Below the threshold of this section: nothing is withheld, and the supplier gets the whole amount.';
 const KEPT = '{tax} ({rate}%) is withheld for the tax office. The supplier gets {paid}.';

@@ -277,7 +277,7 @@ function ruleFor(call: LedgerCall, { ruleId, filerStatus }: Deduction, day: stri
   }
   if (rule.review_state !== 'recorded') {
     refuse(422, 'WITHHOLDING_RULE_UNREVIEWED', [
-      'Record the review of the withholding rule of section {section} first, in the tax settings.',
+      'The review of the withholding rule of section {section} isn’t recorded yet. The owner does it under Settings → Accounting & Taxes.',
       { section: rule.section },
     ]);
   }

@@ -72,7 +72,7 @@ test.for<[string, Form]>([
   ['Enter an amount such as 1250.00', { lines: [{ ...freight, unit_price: '' }] }],
   ['Due date cannot precede the purchase date', { typed: { due_date: '2026-03-09' } }],
   ['No such rule.', { typed: { tax_code: 'OLD' } }],
-  ['The tax rule in force on that day says 17%. Enter 17,', { typed: { tax_code: 'NEW' } }],
+  ['The tax rule in force on that day says 17%. Enter 17.', { typed: { tax_code: 'NEW' } }],
   ['Tax cannot exceed 100 percent', { typed: { tax_rate: '100.0001' } }],
   ['Enter a tax rate from 0 to 100 percent', { typed: { tax_rate: '5%' } }],
   ['Write the tax with at most two decimals', { isDirect: false, typed: { tax_rate: '17.125' } }],

@@ -12,7 +12,7 @@ beforeAll(() => void installPageMoney('PKR'));
 /** As the page checks what a person types. */
 const read = (text: string, more = {}) =>
   parseProductCsv(text, {
-    today: '2026-03-02',
+    openingDay: '2026-03-02',
     amount: (amount) => inventoryAmount(amount, 'PKR'),
     quantity: (quantity) => quantityTotal([quantity]),
     isDate: (day) => financialDate(day) !== undefined,

@@ -17,7 +17,7 @@ const bytesOf = (buffer: Uint8Array) => new Uint8Array(buffer).buffer;
 async function read(file: string | Uint8Array) {
   const text = await listText(bytesOf(typeof file === 'string' ? Buffer.from(file) : file));
   const { rows, errors } = parseProductCsv(text, {
-    today: '2026-03-02',
+    openingDay: '2026-03-02',
     amount: (amount) =>
       inventoryAmount(moneyString(ungrouped(writtenAmount(amount, 'PKR')), { currency: 'PKR' }), 'PKR'),
     quantity: (quantity) => quantityTotal([quantity]),

@@ -97,6 +97,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
 
   function counterTaxAction({ code }: Problem): string {
     if (!SETTLED_BY_REVIEW.includes(code)) return '';
+    if (!shell.mayOpen('settings')) return inMarkup('Ask the owner.').markup;
     return html`<button type="button" class="link" data-open-tax-reviews>${inMarkup('Open tax settings')}</button>`;
   }
 

@@ -10,7 +10,7 @@ import { cellText, csvTable } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
 import { importKind } from './kinds.ts';
 import { leftOut } from './left-out.ts';
-import { hasOpenings, openingDayField } from './opening-day.ts';
+import { hasOpenings, openingDayField, proposeDay } from './opening-day.ts';
 import { type OtherSides, otherSidesIn, owedQuestions } from './owed-question.ts';
 
 /** The person said yes. */
@@ -38,6 +38,7 @@ export function reviewImport(
     const invoker = document.activeElement instanceof HTMLElement ? document.activeElement : document.body;
     const { close, signal } = openOwnedDialog(page, dialog, { owner: businessOwner(), invoker });
     signal.addEventListener('abort', () => resolve(null));
+    proposeDay(dialog);
     dialog.querySelector('[data-cancel]')?.addEventListener('click', close);
     dialog.querySelector('form')?.addEventListener('submit', (event) => {
       event.preventDefault();
