@@ -234,6 +234,21 @@ test('rows that lack a name, or have one that was there before, are told before 
   expect(told).toContain('Several rows have the same name: ali.');
 });
 
+test('a chart that changes statements of closed months is asked about first', async () => {
+  shell.S.online = false;
+  Object.assign(shell, { isInClosedBooks: (code: string) => code === '1000' });
+  const bringIn = (code: string, name: string) =>
+    shell.importCSV('accounts', `code,name,classification,sub_classification\n${code},${name},asset,Deposit`);
+  expect(await bringIn('1010', 'Bank Account')).toMatchObject({ updated: 1 });
+  for (const answer of ['Cancel', 'Save']) {
+    const outcome = bringIn('1000', 'Cash in Hand');
+    const button = () => [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === answer);
+    await vi.waitFor(() => expect(button()).toBeDefined());
+    button()?.click();
+    expect(await outcome).toMatchObject({ ok: answer === 'Save' });
+  }
+});
+
 test('a shop’s own list of customers with their old debts comes in by its own headings', async () => {
   shell.S.cur = 'PKR';
   const people = answerImports('/import/customers');
