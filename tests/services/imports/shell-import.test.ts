@@ -650,7 +650,7 @@ describe('opening balances', () => {
     const rows = [`1000,Cash in Hand,${type}"1,500.00",`, `3000,Capital,${type},900`, `1010,Bank,${type},600`];
     const more = [`4000,Sales,${type},0.00`, `7777,Prepaid,${type}5,`, `,Total,${type && ','}1505,1500`];
     const outcome = await shell.importCSV('opening', [headings, ...rows, ...more].join('\n'));
-    expect(outcome.errors).toEqual([expect.stringContaining('row 6: ')]);
+    expect(outcome.errors).toEqual([expect.stringContaining('row 6: no account 7777')]);
     expect(sent).toMatchObject({
       lines: [
         { account_code: '1000', debit: '1500.00' },
