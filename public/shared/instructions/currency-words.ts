@@ -8,9 +8,9 @@ const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
   [String.raw`dollars?|\$`, /^(?:USD|CAD|AUD|NZD|SGD|HKD)$/],
   ['euros?', /^EUR$/],
   ['pounds?(?: sterling)?|quid', /^(?:GBP|EGP)$/],
-  ['dirhams?|درہم', /^(?:AED|MAD)$/],
-  [`${RIALS}|ریال`, /^(?:SAR|QAR|OMR|YER|IRR)$/],
-  ['dinars?|دینار', /^(?:KWD|BHD|JOD|IQD|TND)$/],
+  ['dirhams?|dhs?|در[ہه]م', /^(?:AED|MAD)$/],
+  [`${RIALS}|ر[یي]ال`, /^(?:SAR|QAR|OMR|YER|IRR)$/],
+  ['dinars?|د[یي]نار', /^(?:KWD|BHD|JOD|IQD|TND)$/],
   // Several countries use one word, and some people say whose money they mean.
   [`saudi ${RIALS}`, /^SAR$/],
   [`qatari ${RIALS}`, /^QAR$/],
@@ -21,10 +21,11 @@ const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
 
 /** What a dinar, riyal or pound is made of. */
 const PARTS: readonly (readonly [words: string, currencies: RegExp])[] = [
-  ['fils', /^(?:KWD|BHD|AED|JOD|IQD)$/],
-  ['bai[sz]as?', /^OMR$/],
-  ['halalas?', /^SAR$/],
-  ['pence|penn(?:y|ies)|(?<=\\d)p', /^GBP$/],
+  ['fils|فلس', /^(?:KWD|BHD|AED|JOD|IQD)$/],
+  ['bai[sz]as?|بيسة', /^OMR$/],
+  ['halalas?|هلل(?:ة|ات)', /^SAR$/],
+  // Without a number before it, Penny is a person.
+  ['pence|(?<=\\d ?)penn(?:y|ies)|(?<=\\d)p', /^GBP$/],
   ['(?<!per )cents?', /^(?:USD|EUR|CAD|AUD|NZD|SGD|HKD)$/],
 ];
 

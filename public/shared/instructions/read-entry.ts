@@ -35,9 +35,9 @@ import { significant, title, wordsOf } from './words.ts';
  */
 export function readEntry(sentence: string, accounts: readonly SpokenAccount[] | null, currency: string): SpokenEntry {
   const chart = (accounts ?? []).filter(({ c, n }) => c && n);
-  const { text, isOther } = withoutDay(inWholeMoney(plainSentence(sentence), currency));
+  const { text, isOther } = withoutDay(plainSentence(sentence));
   const heard = spokenNumbers(text);
-  const spoken = { ...heard, text: withoutSpan(inKilos(heard.text)) };
+  const spoken = { ...heard, text: withoutSpan(inKilos(inWholeMoney(heard.text, currency))) };
   const working = fromUrdu(withFares(activeVoice(spoken.text)), chart)
     .replace(/\s+/g, ' ')
     .trim();

@@ -92,7 +92,7 @@ function readAhead(said: string, original: string, { today, currency, timezone =
 function readStatement(plain: string, original: string, day: ReadingDay): Answer {
   const { today, currency, names, isOwnBank = () => false, isParty = () => false, isPaidUp = () => false } = day;
   const { text: undated, days } = namedDays(plain, today);
-  const priced = folded(undated);
+  const priced = inWholeMoney(folded(undated), currency);
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
   const [, note] = NOTED.exec(priced) ?? [];
   const withoutMoney = (words: string) =>
