@@ -1,3 +1,4 @@
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { actionButton, serveActions } from '../components/actions.ts';
 import { wordOptions } from '../components/filters.ts';
 import { majorText, minorMoney } from '../components/operations/amounts.ts';
@@ -173,9 +174,11 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       discard();
       return page.toast('The bank account changed since the preview. Preview again.', 'warn');
     }
+    const expectedNet = typedMinor('expected_net');
+    if (expectedNet && !isSignedDigits(expectedNet)) return page.toast([NO_AMOUNT, { text: expectedNet }], 'warn');
     let body: ImportBody;
     try {
-      body = commitBody(kept, { expectedRows: typed('expected_rows'), expectedNet: typedMinor('expected_net') });
+      body = commitBody(kept, { expectedRows: typed('expected_rows'), expectedNet });
     } catch (error) {
       return page.toast(reasonOf(error), 'warn');
     }
@@ -219,7 +222,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     preview.scrollIntoView({ block: 'nearest' });
   }
 
-  /** The minor units of an amount as it stands on the paper. The preview says what is wrong with any other text. */
+  /** The minor units of an amount as it stands on the paper. Any other text stays as it is, and is refused later. */
   function typedMinor(name: string): string {
     const text = typed(name).replace(
       /^(-?[\d.]+),(\d\d?)$/,
@@ -261,6 +264,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   });
 }
 
+const NO_AMOUNT = 'It says "{text}". Write the amount alone, such as 1250.50.';
 const UNCONFIRMED = 'It isn’t known whether the statement was imported. Look at the list before you import it again.';
 
 /** Browsers refuse to read a file that was saved anew since it was chosen. */
