@@ -164,6 +164,15 @@ test('amounts may stand there as a spreadsheet or a shopkeeper writes rupees', a
   // Pounds aren't taken from a list in rupees.
   shell.S.cur = 'GBP';
   expect(await shell.importCSV('customers', 'name,opening_balance\nNoor,Rs. 5')).toMatchObject({ ok: false });
+  for (const [cur, amount, minor] of [
+    ['AED', '"Dhs. 1,250"', 125_000],
+    ['KWD', 'KD 1.250', 1250],
+    ['SAR', '5 ر.س', 500],
+  ] as const) {
+    shell.S.cur = cur;
+    await shell.importCSV('customers', `name,opening_balance\n${cur},${amount}`);
+    expect(people.at(-1)).toMatchObject({ name: cur, opening_balance_minor: minor });
+  }
 });
 
 test('the cost of opening stock comes from its whole value, and lakhs are read as they are written', async () => {
