@@ -1,6 +1,7 @@
+import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { actionButton, serveActions } from '../components/actions.ts';
 import { wordOptions } from '../components/filters.ts';
-import { minorMoney } from '../components/operations/amounts.ts';
+import { majorText, minorMoney } from '../components/operations/amounts.ts';
 import type { Place } from '../components/page.ts';
 import { recordTable } from '../components/record-table.ts';
 import { element } from '../core/element.ts';
@@ -16,6 +17,7 @@ import {
   type BankColumn,
   type BankPreview,
   commitBody,
+  type ImportBody,
   type ImportOptions,
   importBody,
   importSucceeded,
@@ -139,8 +141,8 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
         dateFormat: typed('date_format'),
         decimalSeparator: typed('decimal_separator'),
         mapping,
-        openingMinor: typed('opening'),
-        closingMinor: typed('closing'),
+        openingMinor: typedMinor('opening'),
+        closingMinor: typedMinor('closing'),
         dryRun: true,
       });
       const answer = await page.post('/bank/statements/import', asked);
@@ -172,10 +174,17 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       discard();
       return page.toast('The bank account changed since the preview. Preview again.', 'warn');
     }
+    const expectedNet = typedMinor('expected_net');
+    if (expectedNet && !isSignedDigits(expectedNet)) return page.toast([NO_AMOUNT, { text: expectedNet }], 'warn');
+    let body: ImportBody;
+    try {
+      body = commitBody(kept, { expectedRows: typed('expected_rows'), expectedNet });
+    } catch (error) {
+      return page.toast(reasonOf(error), 'warn');
+    }
     button.disabled = true;
     try {
-      const controls = { expectedRows: typed('expected_rows'), expectedNet: typed('expected_net') };
-      const answer = await page.post('/bank/statements/import', commitBody(kept, controls));
+      const answer = await page.post('/bank/statements/import', body);
       if (!isCurrent()) return;
       if (!importSucceeded(answer, kept)) throw new Error(UNCONFIRMED);
       if (!isSameAccount()) {
@@ -213,39 +222,23 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     preview.scrollIntoView({ block: 'nearest' });
   }
 
-  /** What is typed, also as it stands on the paper: an amount with its decimals. */
+  /** The minor units of an amount as it stands on the paper. Any other text stays as it is, and is refused later. */
   function typedMinor(name: string): string {
-    const code = currency();
     const text = typed(name).replace(
       /^(-?[\d.]+),(\d\d?)$/,
       (_, whole, rest) => `${whole.replaceAll('.', '')}.${rest}`,
     );
-    if (!code || !/^-?\d[\d,]*\.\d+$/.test(text)) return text;
     try {
-      return String(amountMinor(ungrouped(text), code));
+      return String(amountMinor(ungrouped(text), currency()));
     } catch {
-      // The preview says what is wrong with it.
       return text;
     }
   }
 
-  /** While it is typed: a line that appears later would move the button away from under a finger. */
-  function showBalances(): void {
-    for (const name of ['opening', 'closing']) {
-      const [minor, code] = [typedMinor(name), currency()];
-      part(form, `[data-amount="${name}"]`).textContent = code && /^-?\d+$/.test(minor) ? amountText(minor, code) : '';
-    }
-  }
-
-  form.addEventListener('change', ({ target }) => {
-    const field = target as HTMLInputElement;
-    if (/^(opening|closing|expected_net)$/.test(field.name)) field.value = typedMinor(field.name);
-  });
   form.addEventListener('input', ({ target }) => {
     const { name = '' } = target as HTMLInputElement;
     if (/^(paste|opening|closing|encoding|date_format|decimal_separator)$/.test(name)) discard();
     if (name === 'paste') daysSaid = '';
-    showBalances();
   });
   picker.addEventListener('change', () => chooseFile(picker.files?.[0]));
   // So browsers call it when the same file is chosen again, which may be corrected by now.
@@ -271,6 +264,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   });
 }
 
+const NO_AMOUNT = 'It says "{text}". Write the amount alone, such as 1250.50.';
 const UNCONFIRMED = 'It isn’t known whether the statement was imported. Look at the list before you import it again.';
 
 /** Browsers refuse to read a file that was saved anew since it was chosen. */
@@ -375,7 +369,7 @@ function previewMarkup(
     <div data-rows></div>
     <div class="grid2">
       <label class="f">${inMarkup('Rows on the paper statement (optional)')}<input name="expected_rows" inputmode="numeric" dir="ltr" data-no-voice></label>
-      <label class="f">${inMarkup('Money in less money out, in paisas or cents (optional)')}<input name="expected_net" inputmode="numeric" dir="ltr" data-no-voice placeholder="${read.source_net_minor}"></label>
+      <label class="f">${inMarkup('Money in less money out (optional)')}<input name="expected_net" inputmode="decimal" dir="ltr" data-no-voice placeholder="${majorText(read.source_net_minor, currency)}"></label>
     </div>
     <p>${safeHtml(
       actionButton('import', ['Import {count} row(s)', { count: Number(valid_row_count) }], {
@@ -481,10 +475,8 @@ const formMarkup = () => html`<h2>${inMarkup('Import a bank statement')}</h2>
     <label class="f">${inMarkup('File encoding')}<select name="encoding">${wordOptions(ENCODINGS)}</select></label>
     <label class="f">${inMarkup('Date format')}<select name="date_format">${wordOptions(DATE_FORMATS)}</select></label>
     <label class="f">${inMarkup('Decimal separator')}<select name="decimal_separator">${wordOptions(SEPARATORS)}</select></label>
-    <label class="f">${inMarkup('Balance before the first row, in paisas or cents')}<input name="opening" inputmode="numeric" dir="ltr" value="0" data-no-voice>
-      <small class="muted" data-amount="opening" data-no-i18n></small></label>
-    <label class="f">${inMarkup('Balance after the last row, in paisas or cents')}<input name="closing" inputmode="numeric" dir="ltr" required data-no-voice>
-      <small class="muted" data-amount="closing" data-no-i18n></small></label>
+    <label class="f">${inMarkup('Balance before the first row')}<input name="opening" inputmode="decimal" dir="ltr" value="0" data-no-voice></label>
+    <label class="f">${inMarkup('Balance after the last row')}<input name="closing" inputmode="decimal" dir="ltr" required data-no-voice></label>
   </div>
   <label class="f">${inMarkup('Or paste the statement')}<textarea name="paste" rows="5" class="bank-paste" dir="ltr" spellcheck="false" placeholder="${EXAMPLE}"></textarea></label>
   <p>${safeHtml(actionButton('preview', 'Preview', { isMain: true }))}</p>

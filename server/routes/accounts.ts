@@ -42,7 +42,11 @@ export default defineRoutes(
     const taxes = taxAccounts(call);
     const usual = new Set(moneyAccounts(call).flatMap(({ id, is_usual }) => (is_usual ? [id] : [])));
     return call.book
-      .all("SELECT * FROM accounts WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY code", [call.tenant.id])
+      .all(
+        `SELECT a.*, s.sub_classification FROM accounts a LEFT JOIN server_accounts s ON s.id = a.id
+         WHERE a.tenant_id = ? AND a.sync_state <> 'deleted' ORDER BY a.code`,
+        [call.tenant.id],
+      )
       .map((account) => ({
         ...tellAccount(account),
         is_tax: taxes.has(account.id),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { businessDay } from '../../packages/shared/business-day.ts';
-import { countryOf } from '../../packages/shared/countries.ts';
+import { COUNTRIES, countryOf, listedCountry } from '../../packages/shared/countries.ts';
 import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
 import { storedSetting } from '../business/settings.ts';
@@ -164,7 +164,7 @@ async function signUp(
   const tenantId = randomUUID();
   const tenant = businesses.createBusiness(tenantId, {
     name: body.shop_name.trim(),
-    currency: body.currency ?? 'PKR',
+    currency: body.currency ?? (listedCountry(here) ?? COUNTRIES.PK).currency,
     // A browser may say UTC wherever it is, and sales before five in the morning would count for yesterday.
     timezone: (here && zoneOfCountry(here)) ?? body.timezone ?? countryOf(here).timeZone ?? 'UTC',
     countryCode: here ?? null,

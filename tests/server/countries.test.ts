@@ -23,7 +23,7 @@ test.for(Object.entries(DAYS))('a business has its first day in %s', async ([cod
   const [phone, registration = '', sentence = '', amount, yearBegins] = day;
   const { mobileExample, ibanExample, currency, salesTax, timeZone, yearEnd } =
     COUNTRIES[code as keyof typeof COUNTRIES];
-  const owner = await server.signUp({ country_code: code, currency });
+  const owner = await server.signUp({ country_code: code });
   expect(await owner.get('/auth/me')).toMatchObject({ currency, timezone: timeZone });
   expect(TAX_COUNTRY_CATALOGUE[code]?.tax_name ?? null).toBe(salesTax === 'GST' ? 'Sales tax' : salesTax);
 

@@ -193,7 +193,8 @@ test('only days that are over can be filed, and a filing that never was gives ba
   await sell('2025-12-10');
   expect(await taxes()).toEqual([0, 18, 0, 36, 0]);
   await file(owner, '2025-12');
-  await record(2, 'acknowledged', wrong);
+  await record(2, 'acknowledged', { period_end: '2026-01-31' });
+  expect(await taxes()).toEqual([0, 18, 36, 0, 0]);
   await record(3, 'withdrawn', wrong);
   // December was filed without it.
   expect(await taxes()).toEqual([0, 36, 18, 0, 0]);

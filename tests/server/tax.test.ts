@@ -507,6 +507,15 @@ test('a move that is taken back takes its own rates along, and brings back none 
   await setRate('13', '2026-03-10');
   await move('2026-03-10');
   expect(await ratesOf(owner)).toEqual([usual]);
+
+  // That of the move takes the place of one that began the same day.
+  const { id: ownRate } = await setRate('17', '2026-03-10');
+  const changed = await ratesOf(owner);
+  await move('2026-03-10', { subdivision: 'Karachi, Sindh' });
+  await setRate('13', '2026-03-10');
+  await move('2026-03-10');
+  expect(await ratesOf(owner)).toEqual(changed);
+  await owner.delete(`/tax/rates/${ownRate}`);
   expect(await sell(180_000)).toMatchObject({ total: '118.00' });
 
   const rule = { section: '153', filer_status: 'any', rate_percent: '5', threshold_minor: null, is_exempt: false };

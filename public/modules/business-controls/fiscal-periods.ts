@@ -67,10 +67,14 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
 function periodsMarkup(periods: readonly FiscalPeriod[]): string {
   const years = periods.filter(({ kind }) => kind === 'year');
   if (years.length === 0) return html`<p>${inMarkup('No financial year yet.')}</p>`;
+  // What is locked keeps all before it as it is.
+  const isForGood = ({ status, end }: FiscalPeriod) =>
+    status !== 'open' && periods.some((one) => one.status === 'locked' && end <= one.end);
   const rows = years.map((year) => {
     const months = periods.filter(({ kind, parentId }) => kind === 'month' && parentId === year.id);
-    const below = months.map((month) => periodMarkup(month)).join('') || monthsToAdd(year);
-    return html`<li>${safeHtml(periodMarkup(year))}<div class="periods__months">${safeHtml(below)}</div></li>`;
+    const toAdd = months.length === 0 && year.status === 'open' ? monthsToAdd(year) : '';
+    const below = months.map((month) => periodMarkup(month, isForGood(month))).join('') + toAdd;
+    return html`<li>${safeHtml(periodMarkup(year, isForGood(year)))}<div class="periods__months">${safeHtml(below)}</div></li>`;
   });
   return html`<ul class="periods">${safeHtml(rows.join(''))}</ul>`;
 }
@@ -86,9 +90,9 @@ const ACTIONS: Readonly<Record<string, readonly (readonly [action: string, label
   closed: [['reopen', 'Reopen']],
 };
 
-function periodMarkup({ id, name, start, end, status }: FiscalPeriod): string {
+function periodMarkup({ id, name, start, end, status }: FiscalPeriod, isForGood: boolean): string {
   const hint = (label: string): Phrase => `${say(label)}: ${name}`;
-  const buttons = (ACTIONS[status] ?? []).map(([action, label]) =>
+  const buttons = (isForGood ? [] : (ACTIONS[status] ?? [])).map(([action, label]) =>
     rowAction(action, label, { hint: hint(label), posts: `/fiscal-periods/:id/${action}` }),
   );
   return html`<div class="periods__one" data-record="${id}">

@@ -74,6 +74,7 @@ const USES = {
   ensureUid: true,
   importMoneyText: true,
   importOpeningBalances: true,
+  isInClosedBooks: true,
   newUid: true,
   nextCode: true,
   normName: true,

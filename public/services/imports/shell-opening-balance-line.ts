@@ -36,6 +36,7 @@ declare global {
 
 const CONTROLS = { customer: AccountCode.AccountsReceivable, supplier: AccountCode.AccountsPayable } as const;
 type PartyKind = keyof typeof CONTROLS;
+const ACCOUNT_TYPE = /asset|liabilit|equity|capital|income|revenue|expense/;
 const NOT_YET = 'row {number}: "{name}" isn’t uploaded yet. Sync first, then import';
 
 const lineModule = shellFunctionModule(
@@ -53,7 +54,8 @@ const lineModule = shellFunctionModule(
         const [code, name, figure] = [row.figure('code'), row.cell('name'), row.figure('opening_balance')];
         const typed = row.cell('type').toLowerCase();
         // The trial balance of another ledger has accounts alone. It says so nowhere, or has their types: "Asset".
-        const isAccount = typed ? !Object.hasOwn(CONTROLS, typed) && needs.acctOf(code) !== null : code !== '';
+        const isOfAccount = needs.acctOf(code) !== null || ACCOUNT_TYPE.test(typed);
+        const isAccount = typed ? !Object.hasOwn(CONTROLS, typed) && isOfAccount : code !== '';
         const type = isAccount ? 'account' : typed;
         if (!type && !code && !name && !figure) return null;
         refuseCut(row);

@@ -8,7 +8,18 @@ export function writtenQuantity(text: string): { readonly quantity: string; read
 }
 
 /** How people write the money of a country, beside its code. */
-const SIGNS: Readonly<Record<string, string>> = { PKR: 'rs\\.?|₨|روپے', GBP: '£', USD: '\\$', EUR: '€' };
+const SIGNS: Readonly<Record<string, string>> = {
+  PKR: 'rs\\.?|₨|روپے',
+  AED: 'dhs?\\.?|د\\.إ\\.?',
+  SAR: 'sr\\.?|ر\\.س\\.?',
+  BHD: 'bd\\.?|د\\.ب\\.?',
+  KWD: 'kd\\.?|د\\.ك\\.?',
+  OMR: 'ro\\.?|ر\\.ع\\.?',
+  QAR: 'qr\\.?|ر\\.ق\\.?',
+  GBP: '£',
+  USD: '\\$',
+  EUR: '€',
+};
 /** The longest amount that is read. */
 const LONGEST = 60;
 /** What a spreadsheet has reckoned. With three decimals, the point may stand between thousands. */

@@ -77,16 +77,17 @@ function readPeriod(row: unknown): FiscalPeriod {
 }
 
 const RUNNING = "It isn't over yet: nobody can sell or enter anything in it afterwards.";
-const ALONG = 'What is still open before it is closed, too: {names}.';
+const ALONG = 'Earlier periods that are still open are closed, too: {names}.';
 const ASKED =
   'Requests that wait for approval: {count}. Decide about them first, under “Returns”: afterwards they may have to be entered again.';
 const WAGES_WAIT = 'Wages that aren’t posted yet: {names}. Afterwards they are posted in the next open month.';
 
 /** What somebody should know before a period is closed or locked. */
 export function closingNotes(periods: readonly FiscalPeriod[], period: FiscalPeriod): Phrase[] {
-  const along = closedAlong(periods, period);
+  const all = closedAlong(periods, period);
   // What a year tells is told of its months, too.
-  const closed = [period, ...along.filter(({ parentId }) => !along.some(({ id }) => id === parentId))];
+  const along = all.filter(({ parentId }) => !all.some(({ id }) => id === parentId));
+  const closed = [period, ...along];
   const count = closed.reduce((sum, { asked }) => sum + asked, 0);
   const wages = closed.flatMap(({ waiting }) => waiting);
   return [

@@ -12,8 +12,8 @@ export function countsThings(text: string, amount: string, currency: string): bo
   const words = text.split(/,?\s+/);
   const at = words.findIndex((word) => word.replaceAll(',', '') === amount);
   const [before = '', next = ''] = [words[at - 1], words[at + 1]];
-  const money = new RegExp(String.raw`^(?:${ownWords(currency)}|rs|rupay)\.?$`);
-  if (at < 0 || money.test(before) || money.test(next)) return false;
+  const money = String.raw`^(?:${ownWords(currency)}|rs|rupay)\.?(?: |$)`;
+  if (at < 0 || [before, words.slice(at + 1).join(' ')].some((beside) => new RegExp(money).test(beside))) return false;
   const value = Number(amount);
   if (YEAR.test(amount) && YEARLY.test(before)) return true;
   if (MEASURE.test(next) || /^(?:no|number|#)\.?$/.test(before)) return true;

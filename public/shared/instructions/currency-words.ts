@@ -4,9 +4,9 @@ const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
   [String.raw`dollars?|\$`, /^(?:USD|CAD|AUD|NZD|SGD|HKD)$/],
   ['euros?', /^EUR$/],
   ['pounds?(?: sterling)?|quid', /^(?:GBP|EGP)$/],
-  ['dirhams?|dhs|درہم', /^(?:AED|MAD)$/],
-  ['r(?:i|y|iy)als?|ریال', /^(?:SAR|QAR|OMR|YER|IRR)$/],
-  ['dinars?|دینار', /^(?:KWD|BHD|JOD|IQD|TND)$/],
+  ['dirhams?|dhs?|در[ہه]م', /^(?:AED|MAD)$/],
+  ['r(?:i|y|iy)als?|ر[یي]ال', /^(?:SAR|QAR|OMR|YER|IRR)$/],
+  ['dinars?|د[یي]نار', /^(?:KWD|BHD|JOD|IQD|TND)$/],
 ];
 
 /** Whose money it is, as some people say, since several countries use one word. */
@@ -20,14 +20,15 @@ const COUNTRIES: typeof MONEY_WORDS = [
   ['bahraini', /^BHD$/],
   ['emirati|uae', /^AED$/],
 ];
-const OF_COUNTRIES = '(?:rupees?|r(?:i|y|iy)als?|dinars?|dirhams?|dhs)';
+const OF_COUNTRIES = '(?:rupees?|r(?:i|y|iy)als?|dinars?|dirhams?|dhs?)';
 
 /** What a dinar, riyal or pound is made of. */
 const PARTS: readonly (readonly [words: string, currencies: RegExp])[] = [
-  ['fils', /^(?:KWD|BHD|AED|JOD|IQD)$/],
-  ['bai[sz]as?', /^OMR$/],
-  ['halalas?', /^SAR$/],
-  ['pence|penn(?:y|ies)|(?<=\\d)p', /^GBP$/],
+  ['fils|فلس', /^(?:KWD|BHD|AED|JOD|IQD)$/],
+  ['bai[sz]as?|بيسة', /^OMR$/],
+  ['halalas?|هلل(?:ة|ات)', /^SAR$/],
+  // Without a number before it, Penny is a person.
+  ['pence|(?<=\\d ?)penn(?:y|ies)|(?<=\\d)p', /^GBP$/],
   ['(?<!per )cents?', /^(?:USD|EUR|CAD|AUD|NZD|SGD|HKD)$/],
 ];
 

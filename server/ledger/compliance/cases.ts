@@ -129,7 +129,8 @@ export function recordStage(call: Call, stage: Stage) {
   });
   if (kind === 'filing_evidence') {
     if (state === 'filed') leaveOutLater(call, data);
-    if (state === 'withdrawn') settleLateTax(call.book);
+    // Who notes the receipt may put the days right.
+    else settleLateTax(call.book);
     // Devices read which tax returns are filed together with the taxes.
     wake(call.tenant.id, 'tax');
   }
@@ -173,7 +174,7 @@ const CHECKS: Readonly<Record<string, (call: Call, stage: Stage, workflow: Workf
   },
 
   filing_evidence({ today }, { state, data }) {
-    if (state !== 'filed' || String(data.period_end) < today) return;
+    if (!/^(filed|acknowledged)$/.test(state) || String(data.period_end) < today) return;
     refuse(422, 'PERIOD_RUNNING', 'These days aren’t over yet, so their return can’t be filed. Check the last day.', {
       field: 'period_end',
     });

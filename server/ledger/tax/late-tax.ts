@@ -112,7 +112,7 @@ export function settleLateTax(book: SqliteLike): void {
     'SELECT l.entry_id, l.counts_on, e.entry_date FROM server_late_tax l JOIN journal_entries e ON e.id = l.entry_id',
   );
   for (const { entry_id, counts_on, entry_date } of late) {
-    if (taxDay(filed, String(counts_on)) !== counts_on) continue;
+    if (taxDay(filed, String(entry_date)) === counts_on || taxDay(filed, String(counts_on)) !== counts_on) continue;
     book.run('DELETE FROM server_late_tax WHERE entry_id = ?', [String(entry_id)]);
     keepLate(book, String(entry_id), String(entry_date));
   }

@@ -180,18 +180,20 @@ function stayAt(
   const replaced = replacedTaxes(call);
   const at = replaced.findIndex(({ locations }) => locations.every(({ effective_from: day }) => day < from));
   const before = replaced[at] ?? presentTaxes(call);
-  const has = ({ rates }: HeldTaxes, id: string) => rates.some((rate) => rate.id === id);
+  // One that was set for the move may have taken the place of another that began that day.
+  const has = ({ rates }: HeldTaxes, { tax_code, valid_from }: TaxRate) =>
+    rates.some((rate) => rate.tax_code === tax_code && rate.valid_from === valid_from);
   // What is gone though the business stayed where it was, somebody has withdrawn.
-  const isWithdrawn = (id: string) =>
+  const isWithdrawn = (rate: TaxRate) =>
     replaced.slice(0, at).some((taxes, place) => {
       const next = replaced[place - 1];
-      return next && has(taxes, id) && !has(next, id) && isDeepStrictEqual(taxes.locations, next.locations);
+      return next && has(taxes, rate) && !has(next, rate) && isDeepStrictEqual(taxes.locations, next.locations);
     });
   const present = presentTaxes(call);
   const codes = [...new Set([...before.rates, ...present.rates].map(({ tax_code }) => tax_code))];
   const ended = codes
     .flatMap((code) => declaredRates(call, code, before))
-    .filter(({ rate }) => !has(present, rate.id) && !isWithdrawn(rate.id));
+    .filter(({ rate }) => !has(present, rate) && !isWithdrawn(rate));
   layOutAnew(call, codes, () => {
     book.run('DELETE FROM server_tax_locations WHERE effective_from >= ?', [from]);
     book.run('UPDATE server_tax_locations SET revision = ? WHERE revision = ?', [revision, known]);

@@ -144,11 +144,7 @@ test.each(['PKR', 'KWD'])('after any trade in %s, all statements and a device ag
 
   // The reports that the shell makes of the same book.
   const today = TODAY;
-  const heads = (await owner.get('/accounts')).map((one: Answer) => ({
-    ...one,
-    sub_classification: groupOf(one.code),
-  }));
-  const report = shellReports(till, heads, today);
+  const report = shellReports(till, await owner.get('/accounts'), today);
   const all = await sumsOf(owner, today);
   const trial = report('tb');
   for (const { name, code, net_debit, net_credit } of all.values()) {

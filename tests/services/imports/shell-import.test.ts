@@ -164,6 +164,15 @@ test('amounts may stand there as a spreadsheet or a shopkeeper writes rupees', a
   // Pounds aren't taken from a list in rupees.
   shell.S.cur = 'GBP';
   expect(await shell.importCSV('customers', 'name,opening_balance\nNoor,Rs. 5')).toMatchObject({ ok: false });
+  for (const [cur, amount, minor] of [
+    ['AED', '"Dhs. 1,250"', 125_000],
+    ['KWD', 'KD 1.250', 1250],
+    ['SAR', '5 ر.س', 500],
+  ] as const) {
+    shell.S.cur = cur;
+    await shell.importCSV('customers', `name,opening_balance\n${cur},${amount}`);
+    expect(people.at(-1)).toMatchObject({ name: cur, opening_balance_minor: minor });
+  }
 });
 
 test('the cost of opening stock comes from its whole value, and lakhs are read as they are written', async () => {
@@ -232,6 +241,21 @@ test('rows that lack a name, or have one that was there before, are told before 
   const told = document.querySelector('dialog')?.textContent;
   expect(told).toContain('Rows without a name are left out: 3.');
   expect(told).toContain('Several rows have the same name: ali.');
+});
+
+test('a chart that changes statements of closed months is asked about first', async () => {
+  shell.S.online = false;
+  Object.assign(shell, { isInClosedBooks: (code: string) => code === '1000' });
+  const bringIn = (code: string, name: string) =>
+    shell.importCSV('accounts', `code,name,classification,sub_classification\n${code},${name},asset,Deposit`);
+  expect(await bringIn('1010', 'Bank Account')).toMatchObject({ updated: 1 });
+  for (const answer of ['Cancel', 'Save']) {
+    const outcome = bringIn('1000', 'Cash in Hand');
+    const button = () => [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === answer);
+    await vi.waitFor(() => expect(button()).toBeDefined());
+    button()?.click();
+    expect(await outcome).toMatchObject({ ok: answer === 'Save' });
+  }
 });
 
 test('a shop’s own list of customers with their old debts comes in by its own headings', async () => {
@@ -635,7 +659,7 @@ describe('opening balances', () => {
     const rows = [`1000,Cash in Hand,${type}"1,500.00",`, `3000,Capital,${type},900`, `1010,Bank,${type},600`];
     const more = [`4000,Sales,${type},0.00`, `7777,Prepaid,${type}5,`, `,Total,${type && ','}1505,1500`];
     const outcome = await shell.importCSV('opening', [headings, ...rows, ...more].join('\n'));
-    expect(outcome.errors).toEqual([expect.stringContaining('row 6: ')]);
+    expect(outcome.errors).toEqual([expect.stringContaining('row 6: no account 7777')]);
     expect(sent).toMatchObject({
       lines: [
         { account_code: '1000', debit: '1500.00' },

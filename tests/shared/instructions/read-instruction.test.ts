@@ -627,6 +627,15 @@ describe('sentences', () => {
     expect(shortly('paid €20 to Harris', day)).toBe('?');
     expect(shortly('paid rs 20 to Harris', day)).toBe('?');
   });
+
+  test.each([
+    ['KWD', 'received five hundred fils from Ali', 'Ali 0.500'],
+    ['KWD', 'received 5 kuwaiti dinars from Ali', 'Ali 5'],
+    ['AED', 'received 12 dhs from Ali', 'Ali 12'],
+    ['GBP', 'received fifty pence from Penny', 'Penny 0.50'],
+  ])('a book in %s knows its money and its parts: %s', (currency, words, expected) => {
+    expect(shortly(words, { ...DAY, currency })).toBe(`receipt.create ${expected}`);
+  });
 });
 
 test.each(Object.values(QV_EXAMPLES).flat())('the application proposes "%s", and understands it', (words) => {

@@ -94,19 +94,6 @@ export function installAccountForms(shell: Shell): object {
     },
   });
 
-  /** Whether closed statements tell of an account: where it stands in them changes with the chart. */
-  function isInClosedBooks(code: string): boolean {
-    const closed = (shell.D.periods ?? []).filter(({ st }) => st !== 'open');
-    if (closed.length === 0 || !shell.headHasActivity(code)) return false;
-    try {
-      const firstDay = shell.bookRecords().accountPostings(code)?.at(0)?.date ?? shell.isoToday();
-      return closed.some(({ to }) => firstDay <= to);
-    } catch {
-      // The book can't be asked now.
-      return true;
-    }
-  }
-
   const title = 'Account';
   const subtitle = 'Open an account to rename or delete it.';
   const NO_HEAD: AccountHead = { c: '', n: '', k: 'asset', s: '', b: 0 };
@@ -144,7 +131,7 @@ export function installAccountForms(shell: Shell): object {
       });
     },
     async save({ kind, ...edit }, head = NO_HEAD) {
-      if (edit.sub !== head.s && isInClosedBooks(head.c) && !(await confirm(REGROUPED))) return false;
+      if (edit.sub !== head.s && shell.isInClosedBooks(head.c) && !(await confirm(REGROUPED))) return false;
       return shell.saveAccountHead(head.c, { ...edit, kind: kind as AccountClass });
     },
   });

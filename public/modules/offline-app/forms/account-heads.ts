@@ -15,6 +15,8 @@ export interface AccountHeadFunctions {
   saveAccountHead(code: string, edit: AccountEdit): SaveAnswer;
   deleteAccountHead(code: string): SaveAnswer;
   openAccountHead(code: string): void;
+  /** Whether closed statements tell of an account: where it stands in them changes with the chart. */
+  isInClosedBooks(code: string): boolean;
   /** The system posts to it by its code. */
   isProtectedHead(head: AccountHead | null | undefined): boolean;
 }
@@ -118,6 +120,18 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
 
     openAccountHead(code) {
       shell.openForm('accountEdit', shell.acctOf(code) ?? undefined);
+    },
+
+    isInClosedBooks(code) {
+      const closed = (D.periods ?? []).filter(({ st }) => st !== 'open');
+      if (closed.length === 0 || !shell.headHasActivity(code)) return false;
+      try {
+        const firstDay = shell.bookRecords().accountPostings(code)?.at(0)?.date ?? shell.isoToday();
+        return closed.some(({ to }) => firstDay <= to);
+      } catch {
+        // The book can't be asked now.
+        return true;
+      }
     },
   };
 }

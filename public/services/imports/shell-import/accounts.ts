@@ -1,4 +1,6 @@
+import { confirm } from '../../../core/questions.ts';
 import { CLS, CLS_TO_SERVER_TYPE } from '../../../shared/account-classes.ts';
+import { REGROUPED } from '../../../shared/fiscal-periods.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
 import { ACCOUNTS } from '../list-headings.ts';
 import {
@@ -84,6 +86,14 @@ function accountFile(ground: ImportGround): ImportFile {
           return 'created';
         },
       };
+    },
+
+    async match() {
+      const isRegrouped = [...subs].some(([code, sub]) => {
+        const known = acctOf(code);
+        return known && sub && known.s !== sub && ground.isInClosedBooks(code);
+      });
+      return isRegrouped && !(await confirm(REGROUPED)) ? null : [];
     },
 
     complete() {

@@ -86,6 +86,7 @@ export interface ImportGround {
   readonly days: DayReader;
   readonly otherSides?: OtherSides | undefined;
   acctOf(code: string): AccountHead | null;
+  isInClosedBooks(code: string): boolean;
   ensureUid(record: SyncMarks): string;
   importMoneyText(minor: bigint | number): string;
   /** Edits a record. False when it said that already. */
