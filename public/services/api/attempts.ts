@@ -86,28 +86,28 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
   /** The first sending goes on meanwhile: the line may only be slow. */
   async function firstAnswer(url: string, request: RequestInit): Promise<Answered> {
     const reads = isRead(request.method);
+    const sent: Promise<Answered>[] = [];
     let begins = false;
     const send = async () => {
       const answer = await network.fetch(url, request);
       begins = true;
-      return read(answer);
+      const answered = await read(answer).finally(() => {
+        begins = false;
+      });
+      const isLast = reads || sent.length === 1 || settles(answered);
+      return isLast ? answered : new Promise<never>(() => {});
     };
-    const goesOn = () => {
-      begins = false;
-      return new Promise<never>(() => {});
-    };
-    const sent = [send()];
-    if (!reads && !mayComeTwice(url, request)) return Promise.race(sent);
+    sent.push(send());
+    if (!reads && !mayComeTwice(url, request)) return firstOf(sent);
     for (;;) {
       const silence = timers.wait(SILENT_MS, request.signal ?? undefined);
-      const answered = await Promise.race([
-        ...sent,
-        silence.then(() => begins || globalThis.networkManager?.dropDead()),
-      ]);
+      const isDead = silence.then(() => begins || globalThis.networkManager?.dropDead());
+      const answered = await Promise.race([firstOf(sent), isDead]);
       if (typeof answered === 'object') return answered;
+      if (begins) continue;
       // A long report would only keep the server busy twice.
-      if (begins || (reads && !answered)) return Promise.race(sent);
-      sent.push(send().then((again) => (reads || settles(again) ? again : goesOn())));
+      if (reads && !answered) return firstOf(sent);
+      sent.push(send());
     }
   }
 
@@ -141,10 +141,17 @@ const QUESTION = /\/(?:submission-status|ai-entry\/commands\/reviews(?:\/[^/]+\/
 const mayComeTwice = (url: string, { headers, body }: RequestInit): boolean =>
   (QUESTION.test(url) || new Headers(headers).has('Idempotency-Key')) && String(body ?? '').length <= SHORT_BODY;
 
-/** Whether the answer to a repeat tells what became of the write: the first sending may be in work, or done before the session ended. */
-function settles({ answer: { status }, data }: Answered): boolean {
+/** A line that breaks is no failure while another may bring the answer. */
+const firstOf = (sent: readonly Promise<Answered>[]): Promise<Answered> =>
+  Promise.any(sent).catch(({ errors }: AggregateError) => Promise.reject(errors[0]));
+
+/**
+ * Whether one answer of several tells what became of the write: another sending may be in work, or was done before the session ended
+ * or a Wi-Fi asked for a sign-in.
+ */
+function settles({ answer: { status }, data, isJson }: Answered): boolean {
   const { code } = Object(data) as { code?: unknown };
-  return status < 400 || (status !== 401 && !isTaken(code) && definiteRefusal({ status, code }));
+  return isJson && (status < 400 || (status !== 401 && !isTaken(code) && definiteRefusal({ status, code })));
 }
 
 /** An answer that breaks off is no answer; only a whole one can be malformed. */

@@ -46,11 +46,13 @@ describe('the road to the server', () => {
   const silent = () => new Promise<never>(() => {});
   const saved = { body: { id: 'n1' } };
   const taken = (code: string, status = 409) => ({ status, body: { error: 'No', code } });
+  const gate = () => new Response('<h1>Hotel wifi</h1>', { status: 403, headers: { 'content-type': 'text/html' } });
 
   test.for([
     ['goes out again by itself', [silent, saved], 'key', 2],
     ['waits while its first sending is in work', [silent, taken('IDEMPOTENCY_IN_FLIGHT'), saved], 'key', 3],
     ['isn’t taken for refused when only its repeat is', [silent, taken('AUTH_REQUIRED', 401)], 'key', undefined],
+    ['isn’t taken for refused when a Wi-Fi asks for a sign-in', [silent, gate], 'key', undefined],
     ['goes out once where nobody would know a repeat', [silent, saved], '', undefined],
   ] as const)('on a silent line a write %s', async ([, answers, key, sent], { page }) => {
     page.network.answer('POST /api/notes', ...answers);
@@ -63,6 +65,17 @@ describe('the road to the server', () => {
     for (const { headers, body } of requests) {
       expect([headers.get('Idempotency-Key') ?? '', body]).toEqual([key, requests[0]?.body]);
     }
+  });
+
+  test('a write that went out again gets its answer, though its first line breaks meanwhile', async ({ page }) => {
+    page.network.answer(
+      'POST /api/notes',
+      () => page.timers.wait(4_000).then(lost),
+      () => page.timers.wait(2_000).then(() => saved),
+    );
+    const end = page.client.postToServer('/notes', {}, { headers: { 'Idempotency-Key': 'key' } });
+    await page.advance(5_000);
+    expect(await end).toEqual(saved.body);
   });
 
   test('an answer that breaks off is asked for again, a malformed one never', async ({ page }) => {
