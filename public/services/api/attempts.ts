@@ -88,14 +88,17 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
     const reads = isRead(request.method);
     const sent: Promise<Answered>[] = [];
     let begins = false;
+    /** Another sending would only keep a busy server busier. */
+    let isEnough = reads;
     const send = async () => {
       const answer = await network.fetch(url, request);
       begins = true;
       const answered = await read(answer).finally(() => {
         begins = false;
       });
-      const isLast = reads || sent.length === 1 || settles(answered);
-      return isLast ? answered : new Promise<never>(() => {});
+      if (reads || sent.length === 1 || settles(answered)) return answered;
+      isEnough = false;
+      return new Promise<never>(() => {});
     };
     sent.push(send());
     if (!reads && !mayComeTwice(url, request)) return firstOf(sent);
@@ -104,10 +107,9 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
       const isDead = silence.then(() => begins || globalThis.networkManager?.dropDead());
       const answered = await Promise.race([firstOf(sent), isDead]);
       if (typeof answered === 'object') return answered;
-      if (begins) continue;
-      // A long report would only keep the server busy twice.
-      if (reads && !answered) return firstOf(sent);
+      if (begins || (isEnough && !answered)) continue;
       sent.push(send());
+      isEnough = true;
     }
   }
 

@@ -50,18 +50,19 @@ describe('the road to the server', () => {
 
   test.for([
     ['goes out again by itself', [silent, saved], 'key', 2],
+    ['goes out twice at most where the server is only busy', [silent], 'key', undefined, 2],
     ['waits while its first sending is in work', [silent, taken('IDEMPOTENCY_IN_FLIGHT'), saved], 'key', 3],
     ['isn’t taken for refused when only its repeat is', [silent, taken('AUTH_REQUIRED', 401)], 'key', undefined],
     ['isn’t taken for refused when a Wi-Fi asks for a sign-in', [silent, gate], 'key', undefined],
     ['goes out once where nobody would know a repeat', [silent, saved], '', undefined],
-  ] as const)('on a silent line a write %s', async ([, answers, key, sent], { page }) => {
+  ] as const)('on a silent line a write %s', async ([, answers, key, sent, most], { page }) => {
     page.network.answer('POST /api/notes', ...answers);
     const headers = key ? { 'Idempotency-Key': key } : {};
     const end = page.client.postToServer('/notes', { text: 'Call' }, { headers }).catch((error: unknown) => error);
     await page.advance(12_000);
     expect(await end).toMatchObject(sent ? saved.body : { code: 'API_TIMEOUT' });
     const { requests } = page.network;
-    if (sent || !key) expect(requests).toHaveLength(sent ?? 1);
+    if (sent || most || !key) expect(requests).toHaveLength(sent ?? most ?? 1);
     for (const { headers, body } of requests) {
       expect([headers.get('Idempotency-Key') ?? '', body]).toEqual([key, requests[0]?.body]);
     }
