@@ -104,7 +104,8 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
     if (!reads && !mayComeTwice(url, request)) return firstOf(sent);
     for (;;) {
       const silence = timers.wait(SILENT_MS, request.signal ?? undefined);
-      const isDead = silence.then(() => begins || globalThis.networkManager?.dropDead());
+      const before = heard();
+      const isDead = silence.then(() => begins || (heard() === before && globalThis.networkManager?.dropDead()));
       const answered = await Promise.race([firstOf(sent), isDead]);
       if (typeof answered === 'object') return answered;
       if (begins || (isEnough && !answered)) continue;
@@ -137,11 +138,16 @@ export const SILENT_SERVER = 'You are online, but Zarlen’s server doesn’t an
 
 export const cancelled = () => new DOMException('Cancelled', 'AbortError');
 
-/** Questions that are asked on the way to a posting. They post nothing themselves. */
+/** Whether such a request may change what pages show. What is only asked on the way to a posting doesn't. */
+export const isWrite = (path: string, method?: string): boolean => !isRead(method) && !QUESTION.test(path);
+
 const QUESTION = /\/(?:submission-status|ai-entry\/commands\/reviews(?:\/[^/]+\/confirm)?)$/;
 
 const mayComeTwice = (url: string, { headers, body }: RequestInit): boolean =>
   (QUESTION.test(url) || new Headers(headers).has('Idempotency-Key')) && String(body ?? '').length <= SHORT_BODY;
+
+/** While others are answered the line is only slow, and to ask whether it is dead would make it slower. */
+const heard = () => globalThis.networkManager?.answers;
 
 /** A line that breaks is no failure while another may bring the answer. */
 const firstOf = (sent: readonly Promise<Answered>[]): Promise<Answered> =>

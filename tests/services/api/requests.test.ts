@@ -68,6 +68,21 @@ describe('the road to the server', () => {
     }
   });
 
+  test.for([
+    ['is dead', 1],
+    ['is only slow, as others are answered', 0],
+  ] as const)('a silent line that %s is looked at %i times', async ([line, asked], { page }) => {
+    const monitor = { answers: 0, dropDead: vi.fn(async () => true) };
+    vi.stubGlobal('networkManager', monitor);
+    page.network.answer('POST /api/notes', silent, saved);
+    page.network.answer('GET /api/tables', { body: [] });
+    const end = page.client.postToServer('/notes', {}, { headers: { 'Idempotency-Key': 'key' } });
+    await page.advance(1_000);
+    if (line !== 'is dead') await page.client.get('/tables');
+    await page.advance(2_000);
+    expect([await end, monitor.dropDead.mock.calls.length]).toEqual([saved.body, asked]);
+  });
+
   test('a write that went out again gets its answer, though its first line breaks meanwhile', async ({ page }) => {
     page.network.answer(
       'POST /api/notes',
@@ -133,6 +148,11 @@ describe('the road to the server', () => {
       code: 'INVALID_FIELD',
       body: { rows: [3] },
     });
+    expect(heard).toHaveLength(2);
+
+    // It only asks, and no page reads its figures anew for that.
+    page.network.answer('POST /api/submission-status', { body: { state: 'missing' } });
+    await page.client.postToServer('/submission-status', {});
     expect(heard).toHaveLength(2);
   });
 });
