@@ -59,6 +59,7 @@ export interface ServerReadOptions {
   cache: 'no-store';
   method?: 'POST';
   body?: unknown;
+  headers?: Readonly<Record<string, string>>;
 }
 
 export type Answer = Record<string, unknown>;
@@ -90,6 +91,7 @@ const TOLD_AS_THEY_ARE: ReadonlySet<unknown> = new Set([
 ]);
 const POSTED: ReadonlySet<unknown> = new Set(['sent', 'received', 'partial', 'paid']);
 const UK_COMPANY = '/compliance/uk-company';
+const REQUEST = 'X-Request-ID';
 
 /**
  * Tells the server how long ago something was entered, for somebody may have counted the stock since. A device whose clock is wrong
@@ -125,6 +127,7 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
   async function submitReserved(path: string, options: SubmissionOptions, run: SendStored, get: ReadServer) {
     const session = captureRecoverySession();
     const { key, digest, existing, created, value } = await reserve(path, options, session);
+    const request = { ...value, created };
     /** What can't be deleted now stays listed, and the next check settles it. */
     const forget = async () => {
       await intents.clearSubmission(key, digest).catch(() => {});
@@ -134,18 +137,19 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
     // A refusal proves only for the very first sending that nothing was written.
     let first = !existing;
     try {
-      const earlier = existing ? await earlierResult(value, get) : {};
+      const earlier = existing ? await earlierResult(request, get) : {};
       session.verify();
       if (earlier.answer) {
         await forget();
         return earlier.answer;
       }
-      const headers = { ...value.headers, ...(existing && waitedSince(created, clock.now())) };
+      const waited = existing && waitedSince(created, clock.now());
+      const headers = { ...value.headers, [REQUEST]: created, ...waited };
       const answer = provenAnswer(await run({ ...value, headers }), value);
       session.verify();
       if (path === UK_COMPANY) {
         first = false;
-        await checkStored(value, get);
+        await checkStored(request, get);
         session.verify();
       }
       await forget();
@@ -153,7 +157,7 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
     } catch (error) {
       session.verify();
       if (!(error instanceof ApiError) || !definiteRefusal(error)) throw error;
-      const isSettled = first || error.settled || (await wasRefused(value, get));
+      const isSettled = first || error.settled || (await wasRefused(request, get));
       session.verify();
       if (!isSettled) throw error;
       await forget();
@@ -290,7 +294,7 @@ async function reconcileSubmission(request: SubmissionRequest, get: ReadServer):
   return { submission: { state: 'completed', response_status: 200, response_body: record }, application: record };
 }
 
-type Read = (path: string, options?: { method: 'POST'; body: unknown }) => Promise<unknown>;
+type Read = (path: string, options?: Omit<ServerReadOptions, 'serverOnly' | 'cache'>) => Promise<unknown>;
 
 const DOCUMENT = /^\/(invoices|bills)(?:\/([^/]+)\/(post|payment|reverse))?$/;
 
@@ -331,13 +335,17 @@ export async function giveUpSubmission(request: SubmissionRequest, get: ReadServ
 }
 
 async function statusOf(
-  { path, method, body, headers }: SubmissionRequest,
+  { path, method, body, headers, created }: SubmissionRequest,
   read: Read,
   route = '/submission-status',
 ): Promise<SubmissionStatus> {
   const question = { key: headers['Idempotency-Key'], method, path, body };
   try {
-    const answer = await read(route, { method: 'POST', body: question });
+    const answer = await read(route, {
+      method: 'POST',
+      body: question,
+      ...(created && { headers: { [REQUEST]: created } }),
+    });
     return isRecord(answer) && typeof answer.state === 'string' ? { ...answer, state: answer.state } : { state: '' };
   } catch (error) {
     if (!(error instanceof ApiError)) throw error;

@@ -2,6 +2,7 @@ import { createReadStream, rmSync } from 'node:fs';
 import { pipeline } from 'node:stream';
 import { createGunzip } from 'node:zlib';
 import type { FastifyRequest } from 'fastify';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
@@ -25,6 +26,7 @@ import {
   acceptedAnswer,
   noteRefusal,
   oneAtATime,
+  refusedAnswer,
   type Submission,
 } from './submissions.ts';
 import type { Upload } from './uploads.ts';
@@ -66,9 +68,9 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   services.beginDay({ book: tenant.book, tenant, now: open.now, today, businesses: services.businesses });
   services.copies.renew(tenant);
   services.later.goOn(tenant);
-  const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
+  const submission = submissionOf(route, request, session, open.headers);
   // A repeat gets its answer before anything is asked again: what was accepted stays accepted.
-  const known = submission && acceptedAnswer(tenant.book, submission);
+  const known = submission && (acceptedAnswer(tenant.book, submission) ?? toldRefused(tenant.book, submission, open));
   if (known) return knownReply(known);
 
   let answer: Reply | undefined;
@@ -157,11 +159,23 @@ const textsOf = (query: Record<string, string | string[]>) =>
 const pathOf = ({ path }: Route, { params }: FastifyRequest) =>
   path.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent((params as Record<string, string>)[name] ?? ''));
 
-function submissionOf(route: Route, request: FastifyRequest, session: Session, key: string | undefined) {
+/**
+ * Of several sendings, the first may arrive last. Somebody was told by then that it is refused, so it stays so, whatever has changed
+ * in the books. Only with a date that was asked for it is another question.
+ */
+const toldRefused = (book: SqliteLike, submission: Submission, { headers }: OpenCall) =>
+  submission.requestId && !headers.confirmedDate ? refusedAnswer(book, submission) : undefined;
+
+function submissionOf(
+  route: Route,
+  request: FastifyRequest,
+  session: Session,
+  { idempotencyKey: key, requestId }: CallHeaders,
+) {
   if (key === undefined || route.method === 'GET') return undefined;
   const path = request.url.replace(/^\/api/, '');
   const body = route.isUpload ? (request.body as Upload).digest : request.body;
-  return { personId: session.personId, key, method: route.method, path, body } satisfies Submission;
+  return { personId: session.personId, key, method: route.method, path, body, requestId } satisfies Submission;
 }
 
 function headersOf({ headers, raw }: FastifyRequest): CallHeaders {

@@ -13,6 +13,8 @@ export interface Submission {
   /** The address as the screens write it: without `/api`. */
   readonly path: string;
   readonly body: unknown;
+  /** The same for all sendings of what somebody has saved once. */
+  readonly requestId?: string | undefined;
 }
 
 export interface Answered {
@@ -101,7 +103,7 @@ export function answerAnew(
 /** A refusal as it is kept for repeats. */
 export const refusedWith = ({ status, message, code, details }: Refusal): Answered => ({
   status,
-  answer: JSON.stringify({ error: message, code, phrase: details.phrase }),
+  answer: JSON.stringify({ ...details, error: message, code }),
 });
 
 /** Enough for each person, who waits for the outcome of a few writes at a time. */
@@ -112,13 +114,13 @@ const REFUSALS_KEPT = 100;
  * come again and be accepted.
  */
 export function noteRefusal(book: SqliteLike, submission: Submission, refusal: Refusal): void {
-  const { personId, key, method, path, body } = submission;
+  const { personId, key, method, path, body, requestId = null } = submission;
   const { status, answer } = refusedWith(refusal);
   book.transaction(() => {
     book.run(
-      `INSERT OR REPLACE INTO server_refusals (person_id, key, method, path, body_digest, status, answer)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      [personId, key, method, path, bodyDigest(body), status, answer],
+      `INSERT OR REPLACE INTO server_refusals (person_id, key, method, path, body_digest, status, answer, request_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      [personId, key, method, path, bodyDigest(body), status, answer, requestId],
     );
     book.run(
       `DELETE FROM server_refusals WHERE person_id = ?1 AND seq <=
@@ -128,10 +130,11 @@ export function noteRefusal(book: SqliteLike, submission: Submission, refusal: R
   });
 }
 
-/** What the last sending of this write was answered, if that was a refusal. */
+/** What the last sending of this write was answered, if that was a refusal. One of an earlier request says nothing about this one. */
 export function refusedAnswer(book: SqliteLike, submission: Submission): Answered | undefined {
   const row = rowOf(book, 'server_refusals', submission);
   if (!row || row.body_digest !== bodyDigest(submission.body)) return undefined;
+  if (submission.requestId && row.request_id !== submission.requestId) return undefined;
   return { status: Number(row.status), answer: String(row.answer) };
 }
 

@@ -17,8 +17,8 @@ export default defineRoutes(
   post(
     '/submission-status',
     { who: 'session', ownWrites: true, body: question },
-    ({ body, book, session, tenant, businesses }) => {
-      const submission = { ...body, personId: session.personId };
+    ({ body, book, headers, session, tenant, businesses }) => {
+      const submission = { ...body, personId: session.personId, requestId: headers.requestId };
       const isOpen = isInWork(businesses.works, tenant.id, submission);
       const accepted = acceptedAnswer(book, submission);
       // A sending that is still in work may yet be accepted, whatever an earlier one was told.

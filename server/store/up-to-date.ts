@@ -127,6 +127,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
         UNIQUE (person_id, key, method, path)
       );`,
   },
+  { id: '2027-01-02 refused requests', sql: 'ALTER TABLE server_refusals ADD COLUMN request_id TEXT' },
   ledgerMigration,
   mastersMigration,
   accountGroups,

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { defineRoutes, post } from '../../server/http/route.ts';
 import { startTestServer, test } from './harness.ts';
 
@@ -50,6 +51,30 @@ test('a refusal that nobody received can be asked for, and binds nobody', async 
   expect(await owner.post('/submission-status', { ...sent, key: 'new 0', body: {} })).toMatchObject({
     state: 'completed',
   });
+});
+
+test('a sale that was refused stays so when its first sending arrives last; saved once more it is judged anew', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const cashier = await server.hire(owner, 'cashier');
+  const { id: product_id } = await owner.post('/products', { name: 'Tea', purchase_price: '50', selling_price: '120' });
+  const sale = { payment_method: 'cash', items: [{ product_id, qty: '1', unit_price: '120' }] };
+  const send = (request: string) =>
+    cashier.post('/sales', sale, { 'idempotency-key': key, 'x-request-id': request }).catch(({ code }) => code);
+  const ask = (request: string) =>
+    cashier.post(
+      '/submission-status',
+      { key, method: 'POST', path: '/sales', body: sale },
+      { 'x-request-id': request },
+    );
+
+  const refused = await send('first');
+  expect(refused).toEqual(expect.any(String));
+  await owner.post(`/products/${product_id}/adjust`, { id: uuidv7(), delta: '5', note: 'Came in', date: '2026-03-10' });
+  expect(await send('first')).toBe(refused);
+  expect([await ask('first'), await ask('second')]).toMatchObject([{ state: 'completed' }, missing]);
+  expect(await send('second')).toMatchObject({ id: expect.any(String) });
 });
 
 test('what somebody gives up is refused when it arrives after all; what was accepted before stays', async ({

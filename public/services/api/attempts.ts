@@ -86,28 +86,31 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
   /** The first sending goes on meanwhile: the line may only be slow. */
   async function firstAnswer(url: string, request: RequestInit): Promise<Answered> {
     const reads = isRead(request.method);
+    const sent: Promise<Answered>[] = [];
     let begins = false;
+    /** Another sending would only keep a busy server busier. */
+    let isEnough = reads;
     const send = async () => {
       const answer = await network.fetch(url, request);
       begins = true;
-      return read(answer);
-    };
-    const goesOn = () => {
-      begins = false;
+      const answered = await read(answer).finally(() => {
+        begins = false;
+      });
+      if (reads || sent.length === 1 || settles(answered)) return answered;
+      isEnough = false;
       return new Promise<never>(() => {});
     };
-    const sent = [send()];
-    if (!reads && !mayComeTwice(url, request)) return Promise.race(sent);
+    sent.push(send());
+    if (!reads && !mayComeTwice(url, request)) return firstOf(sent);
     for (;;) {
       const silence = timers.wait(SILENT_MS, request.signal ?? undefined);
-      const answered = await Promise.race([
-        ...sent,
-        silence.then(() => begins || globalThis.networkManager?.dropDead()),
-      ]);
+      const before = heard();
+      const isDead = silence.then(() => begins || (heard() === before && globalThis.networkManager?.dropDead()));
+      const answered = await Promise.race([firstOf(sent), isDead]);
       if (typeof answered === 'object') return answered;
-      // A long report would only keep the server busy twice.
-      if (begins || (reads && !answered)) return Promise.race(sent);
-      sent.push(send().then((again) => (reads || settles(again) ? again : goesOn())));
+      if (begins || (isEnough && !answered)) continue;
+      sent.push(send());
+      isEnough = true;
     }
   }
 
@@ -135,16 +138,28 @@ export const SILENT_SERVER = 'You are online, but Zarlen’s server doesn’t an
 
 export const cancelled = () => new DOMException('Cancelled', 'AbortError');
 
-/** Questions that are asked on the way to a posting. They post nothing themselves. */
+/** Whether such a request may change what pages show. What is only asked on the way to a posting doesn't. */
+export const isWrite = (path: string, method?: string): boolean => !isRead(method) && !QUESTION.test(path);
+
 const QUESTION = /\/(?:submission-status|ai-entry\/commands\/reviews(?:\/[^/]+\/confirm)?)$/;
 
 const mayComeTwice = (url: string, { headers, body }: RequestInit): boolean =>
   (QUESTION.test(url) || new Headers(headers).has('Idempotency-Key')) && String(body ?? '').length <= SHORT_BODY;
 
-/** Whether the answer to a repeat tells what became of the write: the first sending may be in work, or done before the session ended. */
-function settles({ answer: { status }, data }: Answered): boolean {
+/** While others are answered the line is only slow, and to ask whether it is dead would make it slower. */
+const heard = () => globalThis.networkManager?.answers;
+
+/** A line that breaks is no failure while another may bring the answer. */
+const firstOf = (sent: readonly Promise<Answered>[]): Promise<Answered> =>
+  Promise.any(sent).catch(({ errors }: AggregateError) => Promise.reject(errors[0]));
+
+/**
+ * Whether one answer of several tells what became of the write: another sending may be in work, or was done before the session ended
+ * or a Wi-Fi asked for a sign-in.
+ */
+function settles({ answer: { status }, data, isJson }: Answered): boolean {
   const { code } = Object(data) as { code?: unknown };
-  return status < 400 || (status !== 401 && !isTaken(code) && definiteRefusal({ status, code }));
+  return isJson && (status < 400 || (status !== 401 && !isTaken(code) && definiteRefusal({ status, code })));
 }
 
 /** An answer that breaks off is no answer; only a whole one can be malformed. */

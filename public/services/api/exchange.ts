@@ -14,7 +14,7 @@ import { endsKeptAccess } from '../session/ended-access.ts';
 import { apiPath } from '../session/uploader/transport.ts';
 import { endAfterWrites } from '../session/writes-first.ts';
 import { captureApiRequestOwner } from './api-request-owner.ts';
-import { type Answered, createAttempts, isOfflineAnswer, isRead } from './attempts.ts';
+import { type Answered, createAttempts, isOfflineAnswer, isWrite } from './attempts.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
 import type { DeviceRoutes } from './device-routes.ts';
 import { noteServerAnswer } from './network-manager.ts';
@@ -67,7 +67,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
         globalThis.__PERF_LOGS__?.recordResponse(path, duration, status, headers, transport);
       },
     };
-    if (!isRead(method)) sendServerWrite(page);
+    if (isWrite(path, method)) sendServerWrite(page);
     refuseEndedSession(path);
     const onDevice = await routes.answer(call);
     if (onDevice) return onDevice.answer;

@@ -49,6 +49,8 @@ export class NetworkManager {
   checkInProgress = false;
   /** Checks that failed in a row. */
   failureCount = 0;
+  /** How many answers of the server this page has had, but for those of its checks. */
+  answers = 0;
   currentCheckInterval = 30_000;
   /** Newest first. */
   connectionHistory: NetworkEvent[] = [];
@@ -291,6 +293,7 @@ export const worksOffline = ({ network }: Pick<Platform, 'network'>): boolean =>
 export function noteServerAnswer(answer: Response): void {
   globalThis.ZarlenDeviceDate?.noteAnswer(answer);
   noteCosts(answer);
+  if (globalThis.networkManager) globalThis.networkManager.answers += 1;
   // An answer of 500 or above may come from a proxy, and doesn't prove that the server is there.
   if (answer.status < 500 && globalThis.networkManager?.isOnline === false)
     globalThis.networkManager.scheduleImmediateCheck();

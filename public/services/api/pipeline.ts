@@ -7,7 +7,7 @@ import type { RequestOptions } from '../../shared/http-client.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import type { SubmissionRequest } from '../recovery/submission-intents.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
-import { isRead } from './attempts.ts';
+import { isWrite } from './attempts.ts';
 import { routeOf } from './call.ts';
 import { captureOwner, type Exchange } from './exchange.ts';
 import type { OfflineMode } from './offline-mode.ts';
@@ -92,7 +92,7 @@ export function createPipeline(page: PageTargets, mode: OfflineMode, exchange: E
       );
     } finally {
       // A reader that started during the write may have seen the book as it was before.
-      if (!isRead(options.method) && business.holds()) sendServerWrite(page);
+      if (isWrite(path, options.method) && business.holds()) sendServerWrite(page);
     }
   }
 

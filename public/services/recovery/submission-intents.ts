@@ -10,13 +10,14 @@ export interface SubmissionRequest {
   readonly method: string;
   readonly body?: unknown;
   readonly headers: Readonly<Record<string, string>>;
+  /** When it was stored, as UTC text. By it the server knows all sendings of what was saved once. */
+  readonly created?: string;
 }
 
 /** A write that was sent and whose outcome the device doesn't know yet. */
 export interface SubmissionIntent extends SubmissionRequest {
   readonly key: string;
   readonly digest: string;
-  /** When it was stored, as UTC text. */
   readonly created: string;
 }
 

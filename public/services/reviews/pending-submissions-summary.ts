@@ -1,4 +1,5 @@
-import { isDecimal } from '../../../packages/shared/exact-text.ts';
+import { sum, writeDecimal } from '../../../packages/shared/decimal.ts';
+import { decimalsIn, decimalUnits, isDecimal } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { BUSINESS_FEATURES, featureForPath } from '../../shared/business-capabilities.ts';
 
@@ -46,11 +47,11 @@ export const pendingSummary = (request: Summarized): string =>
 /** The parts of that line, for a screen that speaks other languages. */
 export function summaryOf({ path, body, created }: Summarized): SummaryText[][] {
   const fields = isRecord(body) ? body : {};
-  const amount = AMOUNTS.map((name) => fields[name]).find(isDecimal);
+  const amount = AMOUNTS.map((name) => fields[name]).find(isDecimal) ?? debited(fields.lines);
   const items = Array.isArray(fields.items) ? fields.items.length : 0;
   const text = (name: string) => (typeof fields[name] === 'string' ? fields[name] : '');
   const id = text('id');
-  const title = text('title') || text('name');
+  const title = text('title') || text('name') || text('memo');
   return [
     [word(kindOf(path))],
     title ? [value(title)] : [],
@@ -59,6 +60,14 @@ export function summaryOf({ path, body, created }: Summarized): SummaryText[][] 
     id ? [word('ID'), value(`${id.slice(0, 8)}…`)] : [],
     created ? [word('saved'), value(created)] : [],
   ].filter((part) => part.length > 0);
+}
+
+/** What an entry of the journal comes to. */
+function debited(lines: unknown): string | undefined {
+  const debits = (Array.isArray(lines) ? lines : []).map((line) => Object(line).debit).filter(isDecimal);
+  const decimals = Math.max(0, ...debits.map(decimalsIn));
+  const total = sum(debits.map((debit) => decimalUnits(debit, decimals) ?? 0n));
+  return total > 0n ? writeDecimal(total, decimals) : undefined;
 }
 
 /** Whatever has no word of its own goes by the part of the business that it belongs to. */

@@ -46,23 +46,52 @@ describe('the road to the server', () => {
   const silent = () => new Promise<never>(() => {});
   const saved = { body: { id: 'n1' } };
   const taken = (code: string, status = 409) => ({ status, body: { error: 'No', code } });
+  const gate = () => new Response('<h1>Hotel wifi</h1>', { status: 403, headers: { 'content-type': 'text/html' } });
 
   test.for([
     ['goes out again by itself', [silent, saved], 'key', 2],
+    ['goes out twice at most where the server is only busy', [silent], 'key', undefined, 2],
     ['waits while its first sending is in work', [silent, taken('IDEMPOTENCY_IN_FLIGHT'), saved], 'key', 3],
     ['isn’t taken for refused when only its repeat is', [silent, taken('AUTH_REQUIRED', 401)], 'key', undefined],
+    ['isn’t taken for refused when a Wi-Fi asks for a sign-in', [silent, gate], 'key', undefined],
     ['goes out once where nobody would know a repeat', [silent, saved], '', undefined],
-  ] as const)('on a silent line a write %s', async ([, answers, key, sent], { page }) => {
+  ] as const)('on a silent line a write %s', async ([, answers, key, sent, most], { page }) => {
     page.network.answer('POST /api/notes', ...answers);
     const headers = key ? { 'Idempotency-Key': key } : {};
     const end = page.client.postToServer('/notes', { text: 'Call' }, { headers }).catch((error: unknown) => error);
     await page.advance(12_000);
     expect(await end).toMatchObject(sent ? saved.body : { code: 'API_TIMEOUT' });
     const { requests } = page.network;
-    if (sent || !key) expect(requests).toHaveLength(sent ?? 1);
+    if (sent || most || !key) expect(requests).toHaveLength(sent ?? most ?? 1);
     for (const { headers, body } of requests) {
       expect([headers.get('Idempotency-Key') ?? '', body]).toEqual([key, requests[0]?.body]);
     }
+  });
+
+  test.for([
+    ['is dead', 1],
+    ['is only slow, as others are answered', 0],
+  ] as const)('a silent line that %s is looked at %i times', async ([line, asked], { page }) => {
+    const monitor = { answers: 0, dropDead: vi.fn(async () => true) };
+    vi.stubGlobal('networkManager', monitor);
+    page.network.answer('POST /api/notes', silent, saved);
+    page.network.answer('GET /api/tables', { body: [] });
+    const end = page.client.postToServer('/notes', {}, { headers: { 'Idempotency-Key': 'key' } });
+    await page.advance(1_000);
+    if (line !== 'is dead') await page.client.get('/tables');
+    await page.advance(2_000);
+    expect([await end, monitor.dropDead.mock.calls.length]).toEqual([saved.body, asked]);
+  });
+
+  test('a write that went out again gets its answer, though its first line breaks meanwhile', async ({ page }) => {
+    page.network.answer(
+      'POST /api/notes',
+      () => page.timers.wait(4_000).then(lost),
+      () => page.timers.wait(2_000).then(() => saved),
+    );
+    const end = page.client.postToServer('/notes', {}, { headers: { 'Idempotency-Key': 'key' } });
+    await page.advance(5_000);
+    expect(await end).toEqual(saved.body);
   });
 
   test('an answer that breaks off is asked for again, a malformed one never', async ({ page }) => {
@@ -119,6 +148,11 @@ describe('the road to the server', () => {
       code: 'INVALID_FIELD',
       body: { rows: [3] },
     });
+    expect(heard).toHaveLength(2);
+
+    // It only asks, and no page reads its figures anew for that.
+    page.network.answer('POST /api/submission-status', { body: { state: 'missing' } });
+    await page.client.postToServer('/submission-status', {});
     expect(heard).toHaveLength(2);
   });
 });

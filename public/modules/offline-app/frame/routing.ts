@@ -58,9 +58,6 @@ export function installRouting(shell: Shell): RoutingFunctions {
   let scrolled = 0;
   let isTapped = false;
 
-  /** The page for whose module the server has just been asked. */
-  let askedForModule = '';
-
   const isSignedIn = () => S.authed || S.offlineSession;
   const isInside = () => isSignedIn() && !callIfThere('bookLocked');
   const identity = () => globalThis.ZarlenTenantSession?.context();
@@ -76,11 +73,15 @@ export function installRouting(shell: Shell): RoutingFunctions {
   }
 
   function go(asked: string, push = true, routeHash?: string): void {
-    noteScroll();
     if (callIfThere('openInstead', asked, !push)) return;
     const id = asked === 'report' && !$('#repTitle')?.textContent?.trim() ? 'reports' : asked;
-    const goAgain = () => go(asked, push, routeHash);
-    if (id !== shownPage() && globalThis.ZarlenDismissal?.guardRoute(goAgain, { isPage: push })) return;
+    const leave = () => openPage(id, push, routeHash);
+    if (id === shownPage() || !globalThis.ZarlenDismissal?.guardRoute(leave, { isPage: push })) leave();
+  }
+
+  /** Nobody is asked again whether they want to leave, however long the server takes to say what may be opened. */
+  function openPage(id: string, push: boolean, routeHash?: string, isModuleKnown = false): void {
+    noteScroll();
     if (!mayOpen(id)) {
       shell.toast('This screen is not available for your role');
       return;
@@ -92,17 +93,14 @@ export function installRouting(shell: Shell): RoutingFunctions {
         globalThis.DodevaVhellNavigation?.go(needs, id, push);
       };
       const inTime = Promise.race([rights.refresh(), platform.timers.wait(LONGEST_WAIT_MS)]);
-      void onceAnswered(inTime, (policy) => (policy ? goAgain() : refuse()));
+      void onceAnswered(inTime, (policy) => (policy ? openPage(id, push, routeHash) : refuse()));
       return;
     }
     if (openedInitial()) return;
-    const isAsked = askedForModule === id;
-    askedForModule = '';
     // The module may have been turned on at another device since.
-    if (!isAsked && S.authed && S.online && gateOf(id)) {
-      askedForModule = id;
+    if (!isModuleKnown && S.authed && S.online && gateOf(id)) {
       const inTime = Promise.race([shell.refreshMerchantModules(), platform.timers.wait(LONGEST_WAIT_MS)]);
-      return void onceAnswered(inTime, goAgain);
+      return void onceAnswered(inTime, () => openPage(id, push, routeHash, true));
     }
     if (id !== 'selectedrecord') callIfThere('forgetSelectedRecord');
     if (push || routeHash !== undefined) openWith(id, routeHash?.split('?')[1]);

@@ -93,9 +93,12 @@ test('whoever opens a page whose module was switched on on another device gets i
   const { shell, platform, shown } = openPages({ get: async () => modules });
   await shell.refreshMerchantModules();
   modules = MODULES.map((module) => ({ ...module, enabled: true }));
+  // Whoever leaves something half-entered is asked about it once.
+  const guardRoute = vi.fn(() => false);
+  vi.stubGlobal('ZarlenDismissal', { guardRoute });
   shell.go('stock');
   await platform.settle();
-  expect(shown()).toBe('stock');
+  expect([shown(), guardRoute.mock.calls.length]).toEqual(['stock', 1]);
 });
 
 test('a module that went while somebody worked without a connection takes what needs it along at once', () => {
