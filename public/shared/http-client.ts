@@ -37,6 +37,8 @@ export interface CommandReviewOptions {
   operation?: string | undefined;
   /** Where the instruction came from. */
   source?: string;
+  /** Runs when the server has seen the terms, before it is asked to post them: from then on they may be in the books. */
+  beforePosting?: (() => Promise<unknown> | undefined) | undefined;
 }
 
 /**

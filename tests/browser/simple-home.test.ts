@@ -85,7 +85,7 @@ test('as long as the book hasn’t come, the simple home says so and shows no ze
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => ZarlenInterfaceMode?.set('simple'));
   const money = page.locator('#simpleHome .home-money');
-  await money.getByText('Waiting for the books on this device.').waitFor();
+  await money.getByText('Your books aren’t fully on this device yet.').waitFor();
   expect(await money.innerText()).not.toContain('0.00');
   // Until then nobody knows that there is nothing to begin with.
   const setup = page.locator('#simpleHome [data-value="setup"]');

@@ -43,7 +43,7 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
 
   function commandReviewTransport(
     given: string | null = null,
-    { operation, source = 'command' }: CommandReviewOptions = {},
+    { operation, source = 'command', beforePosting }: CommandReviewOptions = {},
   ): Transport {
     let reviewId = given;
     let busy = false;
@@ -59,6 +59,8 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
       try {
         if (method === 'POST') stampBody(path, body);
         const review = await confirm({ method, path, body }, key, verify);
+        await beforePosting?.();
+        verify();
         const answer = await request(path, {
           method,
           body,

@@ -51,8 +51,6 @@ export interface JournalPosterNeeds {
   currency(): string;
   /** Exact decimal text. Fails when the currency had other decimals on that day. */
   formatMinor(minor: number, currency: string, day: string | undefined): string;
-  /** Call it before the entry leaves the device: from then on nobody may be offered it as unfinished. */
-  beforeSending?(): Promise<unknown> | undefined;
   /** Takes the server's changes over. Nobody waits for it. */
   refresh(): Promise<unknown>;
   notify(message: string): void;
@@ -177,8 +175,6 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
       if (!packet) return false;
     }
 
-    await needs.beforeSending?.();
-    if (!isCurrent()) return false;
     const wasUncertain = state === 'uncertain';
     enter('submitting');
     try {

@@ -45,6 +45,8 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         commandReviewTransport(null, {
           operation: 'journal.create',
           source: body.dataset.commandOrigin ?? 'typed',
+          // From then on nobody may be offered it as unfinished.
+          beforePosting: () => shell.callIfThere('dropEntryDraft'),
         }),
       journalBody: (spec) => globalThis.__ZarlenWriteThrough?.journalBody(spec),
       acctOf: shell.acctOf,
@@ -54,7 +56,6 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
         checkCurrencyOn(shell, day);
         return exactMoney().format(minor, currency);
       },
-      beforeSending: () => shell.callIfThere('dropEntryDraft'),
       refresh: shell.takeNews,
       notify: (message) => shell.toast(message),
       async postLocal(spec) {
