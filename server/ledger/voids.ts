@@ -89,6 +89,7 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
       total_cost_minor: movement.total_cost_minor == null ? null : exactToNumber(value, 'A cost'),
       hlc,
       server_seq: null,
+      server_moment: null,
     });
     more += value + BigInt(Number(movement.total_cost_minor ?? 0));
   }

@@ -27,6 +27,7 @@ import {
   movedCostsMigration,
   stockLayersMigration,
 } from '../ledger/stock/stock-layers.ts';
+import { momentsMigration } from '../ledger/stock/timeline.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
 import { resumedRatesMigration } from '../ledger/tax/tax-rates.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
@@ -176,4 +177,5 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   pastCostsMigration,
   goodsAheadMigration,
   foundUncosted,
+  momentsMigration,
 ];

@@ -15,6 +15,7 @@ import { settleRest, takeStep } from './goods-ahead.ts';
 import { reprice } from './repricing.ts';
 import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
+import { noteMoments } from './timeline.ts';
 
 /** Assigns lots and posts late costs. Belongs at the end of each transaction that may have moved goods. */
 export function settleMoves(call: LedgerCall): void {
@@ -63,6 +64,7 @@ export function postLateCosts(call: LedgerCall): void {
   }
   for (const goods of others.values()) postCost(call, goods);
   if (sold.length > 0) postSold(call, sold);
+  noteMoments(call);
 }
 
 /** Does the next step for goods that thousands of sales wait for. */
