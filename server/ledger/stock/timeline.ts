@@ -22,8 +22,9 @@ function noteEarlier(book: SqliteLike): void {
   const days = book.all('SELECT DISTINCT movement_date AS day FROM stock_movements').map(({ day }) => String(day));
   const starts = Object.fromEntries(days.map((day) => [day, businessDaySpan(day, timezone).start.getTime()]));
   book.run(
-    `UPDATE stock_movements SET server_moment = iif(sync_state = 'deleted', 0, d.start + MIN(stock_movements.rowid, 80000000))
-     FROM (SELECT key AS day, value AS start FROM json_each(?)) d WHERE d.day = movement_date`,
+    `WITH days AS MATERIALIZED (SELECT key AS day, value AS start FROM json_each(?))
+     UPDATE stock_movements SET server_moment = iif(sync_state = 'deleted', 0,
+       (SELECT start FROM days WHERE day = movement_date) + MIN(stock_movements.rowid, 80000000))`,
     [JSON.stringify(starts)],
   );
   for (const row of book.all(
