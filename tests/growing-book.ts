@@ -29,8 +29,6 @@ const OF_THE_WHOLE = [
   /AS taken_back_on FROM sales/,
   // Only open orders are in that index.
   /status NOT IN \('settled', 'cancelled'\)/,
-  // Only looked for when a row was missing before.
-  /^INSERT INTO server_stock_layers /,
 ];
 
 /**

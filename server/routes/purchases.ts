@@ -18,7 +18,7 @@ import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
-import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
+import { broughtGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was bought from suppliers and is here already. */
@@ -93,7 +93,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/purchases/:id/reverse-services', (call) => {
       const { items, status } = readPurchase(call, call.params.id);
-      if (status === 'posted') untouchedGoods(call, 'purchase', call.params.id);
+      if (status === 'posted') broughtGoods(call, 'purchase', call.params.id);
       const voided = reversePurchase(call);
       return {
         ...tellReversal(voided, call.body.id),

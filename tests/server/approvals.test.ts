@@ -119,14 +119,11 @@ test('goods that are counted between asking and approving aren’t put right twi
   const [wrong, right] = [await buy('80'), await buy('8')];
   const reason = 'Typed wrongly';
   const ask = (more: object) => keeper.post(`/purchases/${wrong.id}/reverse`, { reason, ...more });
-  const early = await ask({});
+  const asked = await ask({ replaced_by: right.id });
   await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '28' }] });
   const approve = ({ approval_id: id }: Answer) => manager.post(`/correction-approvals/${id}/approve`, {});
-  await expect(approve(early)).rejects.toMatchObject({ status: 409, code: 'COUNTED_SINCE' });
-  await keeper.post(`/correction-requests/${early.approval_id}/withdraw`);
-  const asked = await ask({ keeps_count: true, replaced_by: right.id });
   const { items } = await manager.get('/correction-approvals');
-  expect(items).toMatchObject([{ body: { keeps_count: true }, came_instead: right.bill_no }]);
+  expect(items).toMatchObject([{ came_instead: right.bill_no }]);
   await approve(asked);
   expect(await balances(owner, '1200', '5100')).toEqual(['280.00', '0']);
 });

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { refusalOf } from '../../server/http/errors.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
+import { editMaster } from '../../server/ledger/masters.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
-import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
-import { ifSoon } from '../../server/ledger/stock/patience.ts';
+import { postLateCosts, settleNext } from '../../server/ledger/stock/late-costs.ts';
 import { keepReplacement } from '../../server/ledger/stock/replacements.ts';
-import { reprice } from '../../server/ledger/stock/repricing.ts';
+import { beginAt, nextUnsettled } from '../../server/ledger/stock/settling.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
 import { dice } from '../fakes/dice.ts';
@@ -67,7 +67,7 @@ function hands({ call, rice, main, branch }: Stockroom) {
       return () => act(() => reverseStockTransfer(call, id));
     },
     /** What happened is lived through again though nothing is new. */
-    liveAgain: () => act(() => reprice(call.book, rice)),
+    liveAgain: () => act(() => beginAt(call.book, rice, 0)),
     /** Says how many more there are, or how many. */
     count(qty: number, at: Place = 'main', as: 'delta' | 'counted' = 'delta') {
       const id = randomUUID();
@@ -105,16 +105,11 @@ const booksOf = ({ call: { book }, main }: Stockroom) => ({
     .map((row) => Number(row.cogs_minor)),
 });
 
-/** The layers must be worth what the movements come to, on every shelf. */
+/** The shelves must be worth what the movements come to. */
 function expectLayersAgree({ call: { book } }: Stockroom): void {
-  const sums = (sql: string) => book.all(sql).filter(({ qty, cost }) => qty !== 0 || cost !== 0);
-  expect(
-    sums(
-      'SELECT place_id AS place, SUM(qty) AS qty, SUM(cost_minor) AS cost FROM server_stock_layers GROUP BY 1 ORDER BY 1',
-    ),
-  ).toEqual(
-    sums(`SELECT warehouse_id AS place, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost
-          FROM stock_movements GROUP BY 1 ORDER BY 1`),
+  const held = book.get('SELECT qty, cost_minor AS cost FROM server_stock_states ORDER BY at DESC');
+  expect(held ?? { qty: 0, cost: 0 }).toEqual(
+    book.get('SELECT SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements'),
   );
 }
 
@@ -212,7 +207,7 @@ test.for(METHODS)(
   async (method) => {
     const room = await openStockroom(method);
     const { buy, sell, count } = hands(room);
-    const cost = (minor: number) => room.call.book.run('UPDATE products SET cost_price_minor = ?', [minor]);
+    const cost = (cost_price_minor: number) => editMaster(room.call, 'product', room.rice, { cost_price_minor });
     cost(5000);
     count(10);
     sell(10);
@@ -383,28 +378,16 @@ test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const
   },
 );
 
-test('a purchase that went into a few sales is taken back at once, and one that went into thousands not while others wait', async () => {
+test('a purchase that went into a thousand sales is taken back in steps, between which others are served', async () => {
   const room = await openStockroom('FIFO');
-  const { call, rice } = room;
-  const { book } = call;
+  const { call } = room;
   const hand = hands(room);
-  hand.buy(9000, 1000);
-  const soldTo = (customers: number) => {
-    const items = Array.from({ length: customers }, () => ({ productId: rice, qty: 1, unitPriceMinor: 2000 }));
-    postSale(call, { id: randomUUID(), saleDate: TODAY, taxRatePpm: 0, items });
-  };
-  const takeBack = () => {
-    const undo = hand.buy(9000, 1100);
-    const wrong = String(book.get("SELECT id FROM purchases WHERE status = 'posted' ORDER BY rowid LIMIT 1")?.id);
-    return { undo, first: () => book.transaction(() => reverseTrade(call, 'purchase', wrong)) };
-  };
-  soldTo(100);
-  expect(ifSoon(book, takeBack().first)).toBe(true);
-  soldTo(1100);
-  const { first } = takeBack();
-  const before = booksOf(room);
-  expect(ifSoon(book, first)).toBe(false);
-  expect(booksOf(room)).toEqual(before);
-  first();
-  expect(booksOf(room)).not.toEqual(before);
+  const takeBack = hand.buy(2000, 1000);
+  for (let sold = 0; sold < 1000; sold++) hand.sell(1);
+  hand.buy(2000, 1100);
+  takeBack();
+  let steps = 0;
+  for (; nextUnsettled(call.book) !== undefined; steps++) settleNext(call);
+  expect(steps).toBeGreaterThan(1);
+  expect(booksOf(room).accounts).toEqual({ 1200: 1000 * 1100, 5000: 1000 * 1100 });
 });

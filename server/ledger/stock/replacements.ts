@@ -1,8 +1,8 @@
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter } from '../amounts.ts';
-import { keepDetails } from '../document-details.ts';
 import { findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { takePlace } from './settling.ts';
 
 /** Said of a purchase in whose place nothing came, such as one that was typed twice. */
 const NOTHING = 'nothing';
@@ -48,7 +48,7 @@ export function cameSince(call: LedgerCall, purchaseId: string) {
     }));
 }
 
-/** Remembers what came in the place of a purchase that is about to be taken back: another one, or nothing. */
+/** What came in the place of a purchase that is about to be taken back came when that had, whatever date it has. */
 export function keepReplacement(call: LedgerCall, purchaseId: string, replacedBy: string): void {
   if (findDocument(call, 'purchase', purchaseId)?.status !== 'posted') return;
   if (replacedBy !== NOTHING) {
@@ -58,5 +58,5 @@ export function keepReplacement(call: LedgerCall, purchaseId: string, replacedBy
       refuse(409, 'DOCUMENT_VOID', ['{number} was taken back.', { number: String(right.bill_no) }]);
     }
   }
-  keepDetails(call, purchaseId, { replaced_by: replacedBy });
+  if (replacedBy !== NOTHING) takePlace(call.book, replacedBy, purchaseId);
 }

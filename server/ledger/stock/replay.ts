@@ -22,7 +22,7 @@ export interface Happening {
   /** The document. All that it does with a product in one place is one happening. */
   readonly id: string;
   readonly placeId: string;
-  /** In milliseconds. What happened in the same one stands in the order in which it was entered. */
+  /** Nothing else happened to the product at this moment. */
   readonly at: number;
   readonly kind: Kind;
   /** In ten-thousandths: what came, or below zero what left. Of a count, what lay there. */
@@ -49,9 +49,9 @@ export interface Earlier {
 }
 
 /** What is known of the time after a happening. */
-export interface Future {
+export interface Future<Known extends Happening = Happening> {
   /** What is bought or moved to its place after it, until somebody counts there. What is moved tells no price. */
-  coming(after: Happening): Iterable<Arrival>;
+  coming(after: Known): Iterable<Arrival>;
   /** The first price that was ever paid or typed. What left before that cost as much. */
   readonly firstPrice?: Goods | undefined;
 }
@@ -59,8 +59,8 @@ export interface Future {
 export type Arrival = Pick<Happening, 'id' | 'qty' | 'price'>;
 
 /** What a happening has changed. */
-export interface Lived extends Goods {
-  readonly happening: Happening;
+export interface Lived<Known extends Happening = Happening> extends Goods {
+  readonly happening: Known;
   /** Its goods, apart where they had come at different prices. */
   readonly parts: readonly Goods[];
   /** How much more earlier sales have cost, which had sold these goods before they were moved here. */
@@ -80,7 +80,7 @@ export interface State {
   /** What the last that were bought had cost, or what was typed while none were. */
   price?: Goods | undefined;
   isBought?: boolean;
-  /** The last that left the shelves for good. */
+  /** The last that left. */
   left?: Goods | undefined;
 }
 
@@ -89,8 +89,10 @@ interface Shelf {
   readonly layers: Layer[];
   /** What has left before it came, by what brings it; '' where nothing has come yet. */
   readonly owed: Owed[];
-  /** What the last count had missed. If it turns up, it is worth what it was. */
-  lost: Goods;
+  /** When the first of what never came has left. If something comes after all, it begins there. */
+  lackedAt?: number | undefined;
+  /** What the last count had missed. */
+  lost: readonly Layer[];
   /** A rest of cost for which no goods are left. The next that come bear it. */
   restMinor: bigint;
 }
@@ -102,8 +104,6 @@ interface Layer extends Sums {
 
 interface Owed extends Sums {
   readonly by: string;
-  /** Since when. */
-  readonly at: number;
   /** The sale that has had them, and as which part, if they are moved here: it gets their cost only then. */
   readonly to?: Pick<Correction, 'id' | 'part'>;
 }
@@ -117,32 +117,32 @@ export const readState = (text: string): State =>
   );
 
 /** Goes on from a state, which it changes, and says of each happening what it was worth. Whoever stops can go on later. */
-export function* replay(
+export function* replay<Known extends Happening>(
   method: string,
   state: State,
-  happenings: Iterable<Happening>,
-  future: Future,
-): Generator<Lived> {
+  happenings: Iterable<Known>,
+  future: Future<Known>,
+): Generator<Lived<Known>> {
   const storekeeper = new Storekeeper(method, state, future);
   for (const happening of happenings) yield storekeeper.live(happening);
 }
 
-class Storekeeper {
+class Storekeeper<Known extends Happening> {
   readonly #method: string;
   readonly #state: State;
-  readonly #future: Future;
+  readonly #future: Future<Known>;
   /** What documents have moved in this run. */
   readonly #goodsOf = new Map<string, readonly Goods[]>();
   /** What will come to a place, once somebody has asked for it. */
   readonly #coming = new Map<string, Arrival[]>();
 
-  constructor(method: string, state: State, future: Future) {
+  constructor(method: string, state: State, future: Future<Known>) {
     this.#method = method;
     this.#state = state;
     this.#future = future;
   }
 
-  live(happening: Happening): Lived {
+  live(happening: Known): Lived<Known> {
     const { kind, qty, id } = happening;
     if (kind === 'priced') return this.#price(happening);
     if (kind === 'counted') return this.#count(happening);
@@ -151,25 +151,25 @@ class Storekeeper {
     return lived;
   }
 
-  #price(happening: Happening): Lived {
+  #price(happening: Known): Lived<Known> {
     if (!this.#state.isBought) this.#state.price = happening.price;
     return { happening, ...noGoods(), parts: [] };
   }
 
-  #come(happening: Happening): Lived {
+  #come(happening: Known): Lived<Known> {
     const { placeId, kind, qty, price, of } = happening;
     const shelf = this.#shelf(placeId);
     if (kind === 'bought' || kind === 'moved') return this.#arrive(shelf, happening);
     // What was sold and never came had been there.
     const there = takeOwed(shelf, qty);
     const left = qty - there.qty;
-    const parts = of ? backOf(this.#goodsOf.get(of.id) ?? of.goods, of.before, left) : this.#find(shelf, left, price);
-    for (const part of parts) this.#put(shelf, happening, part);
+    const parts = of ? backOf(this.#goodsOf.get(of.id) ?? of.goods, of.before, left) : [this.#find(shelf, left, price)];
+    for (const part of parts) this.#put(shelf, this.#layer(happening, part));
     return told(happening, there.qty > 0n ? [there, ...parts] : parts);
   }
 
   /** Goods come at a cost of their own. Those that were sold before go to whoever has had them. */
-  #arrive(shelf: Shelf, happening: Happening): Lived {
+  #arrive(shelf: Shelf, happening: Known): Lived<Known> {
     const { id, placeId, kind, qty } = happening;
     const all = happening.price ?? totalOf(this.#goodsOf.get(id) ?? []);
     if (kind === 'bought' && all.costMinor > 0n) Object.assign(this.#state, { price: all, isBought: true });
@@ -188,31 +188,36 @@ class Storekeeper {
     }
     shelf.owed.splice(0, shelf.owed.length, ...shelf.owed.filter(({ by }) => by !== id));
     const there = takeOwed(shelf, left.qty);
-    this.#put(shelf, happening, { qty: left.qty - there.qty, costMinor: left.costMinor - there.costMinor });
+    const rest = { qty: left.qty - there.qty, costMinor: left.costMinor - there.costMinor };
+    this.#put(shelf, this.#layer(happening, rest));
     return { happening, qty, costMinor: all.costMinor, parts: [all], later };
   }
 
-  #leave(happening: Happening): Lived {
+  #leave(happening: Known): Lived<Known> {
     const { placeId, kind, of } = happening;
     const qty = -happening.qty;
     const shelf = this.#shelf(placeId);
-    const parts = this.#take(shelf, qty, of);
-    const there = totalOf(parts);
-    if (there.qty > 0n && kind !== 'moved') this.#state.left = there;
-    if (there.qty < qty) this.#borrow(shelf, happening, parts);
+    const parts: Goods[] = this.#take(shelf, qty, of);
+    if (totalOf(parts).qty < qty) this.#borrow(shelf, happening, parts);
+    if (kind !== 'moved') this.#state.left = totalOf(parts);
     return told(happening, parts, -1n);
   }
 
-  #count(happening: Happening): Lived {
+  #count(happening: Known): Lived<Known> {
     const { placeId, qty, price } = happening;
     const shelf = this.#shelf(placeId);
     const there = takeOwed(shelf);
     const more = qty - totalOf(shelf.layers).qty;
-    const found = more > 0n ? this.#find(shelf, more, price) : [];
-    const lost = totalOf(this.#take(shelf, -more));
-    for (const part of found) this.#put(shelf, happening, part);
-    shelf.lost = lost;
+    // What turns up again that the last count had missed is what it was.
+    const found: (Goods & Partial<Layer>)[] = take(shelf.lost.toReversed(), more);
+    const others = more - totalOf(found).qty;
+    if (others > 0n) found.push(this.#find(shelf, others, price));
+    shelf.lost = this.#take(shelf, -more);
+    const lost = totalOf(shelf.lost);
+    if (lost.qty > 0n) this.#state.left = lost;
+    for (const part of found) this.#put(shelf, this.#layer(happening, part));
     this.#coming.delete(placeId);
+    shelf.lackedAt = undefined;
     if (price && !this.#state.isBought) this.#state.price ??= price;
     const { costMinor } = totalOf([there, ...found]);
     return { happening, qty: more + there.qty, costMinor: costMinor - lost.costMinor, parts: [] };
@@ -220,12 +225,18 @@ class Storekeeper {
 
   #shelf(placeId: string): Shelf {
     const { shelves } = this.#state;
-    shelves[placeId] ??= { layers: [], owed: [], lost: noGoods(), restMinor: 0n };
+    shelves[placeId] ??= { layers: [], owed: [], lost: [], restMinor: 0n };
     return shelves[placeId];
   }
 
-  /** Puts goods where they leave in their turn. What came back goes first again. */
-  #put(shelf: Shelf, { id: from, at, of }: Happening, { qty, costMinor }: Goods): void {
+  /** Goods that come now. Those that a count had missed have been there. What comes back goes first again. */
+  #layer({ id, at, of }: Known, part: Goods & Partial<Layer>): Layer {
+    const since = of ? (this.#method === 'LIFO' ? of.at : 0) : at;
+    return { from: id, at: since, ...part };
+  }
+
+  /** Puts goods where they leave in their turn. */
+  #put(shelf: Shelf, { qty, costMinor, ...layer }: Layer): void {
     const { layers } = shelf;
     const cost = costMinor + shelf.restMinor;
     shelf.restMinor = qty > 0n ? 0n : cost;
@@ -235,13 +246,13 @@ class Storekeeper {
       add(first, qty, cost);
       return;
     }
-    const layer = { from, at: of?.at ?? at, qty, costMinor: cost };
-    const place = this.#method === 'LIFO' ? layers.findIndex((one) => one.at <= layer.at) : of ? 0 : -1;
-    layers.splice(place < 0 ? layers.length : place, 0, layer);
+    const isNext = ({ at }: Layer) => (this.#method === 'LIFO' ? at <= layer.at : at >= layer.at);
+    const place = layers.findIndex(isNext);
+    layers.splice(place < 0 ? layers.length : place, 0, { ...layer, qty, costMinor: cost });
   }
 
   /** Takes what is there, by the method. What goes back is first of the goods that it is about. */
-  #take(shelf: Shelf, qty: bigint, of?: Earlier): Goods[] {
+  #take(shelf: Shelf, qty: bigint, of?: Earlier): Layer[] {
     const { layers } = shelf;
     const [first] = layers;
     if (of && this.#method === 'WAC') {
@@ -249,12 +260,12 @@ class Storekeeper {
       const own = totalOf(backOf(this.#goodsOf.get(of.id) ?? of.goods, of.before, qty));
       if (first && own.qty === qty && first.qty > qty && first.costMinor >= own.costMinor) {
         add(first, -own.qty, -own.costMinor);
-        return [own];
+        return [{ ...first, ...own }];
       }
     }
     const isOwn = ({ from }: Layer) => from === of?.id;
     const inOrder = of ? [...layers.filter(isOwn), ...layers.filter((layer) => !isOwn(layer))] : layers;
-    const parts = take(inOrder, qty).map(({ qty, costMinor }) => ({ qty, costMinor }));
+    const parts = take(inOrder, qty);
     for (const [at, part] of parts.entries()) add(inOrder[at] as Layer, -part.qty, -part.costMinor);
     if (of) layers.splice(0, layers.length, ...layers.filter((layer) => layer.qty > 0n));
     while (layers[0]?.qty === 0n) layers.shift();
@@ -262,7 +273,7 @@ class Storekeeper {
   }
 
   /** Takes the rest of what leaves before it has come, from what comes next. If nothing does, it costs as much as the last. */
-  #borrow(shelf: Shelf, happening: Happening, parts: Goods[]): void {
+  #borrow(shelf: Shelf, happening: Known, parts: Goods[]): void {
     const { id, placeId, kind, at } = happening;
     const { price = this.#future.firstPrice } = this.#state;
     const expected = (qty: bigint) => ({ qty, costMinor: price ? costOfSome(price, qty) : 0n });
@@ -270,7 +281,7 @@ class Storekeeper {
     const owe = (by: string, goods: Goods, to?: Owed['to']) => {
       const known = to ? undefined : shelf.owed.find((one) => one.by === by);
       if (known) add(known, goods.qty, goods.costMinor);
-      else shelf.owed.push({ by, at, ...goods, ...(to && { to }) });
+      else shelf.owed.push({ by, ...goods, ...(to && { to }) });
       parts.push(goods);
       missing -= goods.qty;
     };
@@ -286,25 +297,21 @@ class Storekeeper {
       else owe(arrival.id, expected(free), { id, part: parts.length });
       if (missing === 0n) return;
     }
+    shelf.lackedAt ??= at;
     owe('', expected(missing));
   }
 
-  /** What turns up is worth what it was, if a count had missed it; otherwise as much as others. */
-  #find(shelf: Shelf, qty: bigint, price: Goods | undefined): Goods[] {
-    const back = take([shelf.lost], shelf.lost.qty < qty ? shelf.lost.qty : qty);
-    const again = totalOf(back);
-    shelf.lost = { qty: shelf.lost.qty - again.qty, costMinor: shelf.lost.costMinor - again.costMinor };
-    const left = qty - again.qty;
-    if (left === 0n) return back;
+  /** What turns up costs as much as others: those beside it, or elsewhere, or the last that left. */
+  #find(shelf: Shelf, qty: bigint, price: Goods | undefined): Goods {
     const everywhere = Object.values(this.#state.shelves).flatMap(({ layers }) => layers);
-    const { left: last, price: bought = this.#future.firstPrice } = this.#state;
+    const { left, price: bought = this.#future.firstPrice } = this.#state;
     const others =
-      price ?? [totalOf(shelf.layers), totalOf(everywhere), last, bought].find((one) => one && one.costMinor > 0n);
-    return [...back, { qty: left, costMinor: others ? costOfSome(others, left) : 0n }];
+      price ?? [totalOf(shelf.layers), totalOf(everywhere), left, bought].find((one) => one && one.costMinor > 0n);
+    return { qty, costMinor: others ? costOfSome(others, qty) : 0n };
   }
 }
 
-const told = (happening: Happening, parts: readonly Goods[], sign = 1n): Lived => {
+const told = <Known extends Happening>(happening: Known, parts: readonly Goods[], sign = 1n): Lived<Known> => {
   const { qty, costMinor } = totalOf(parts);
   return { happening, parts, qty: sign * qty, costMinor: sign * costMinor };
 };

@@ -42,9 +42,11 @@ import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
+import { keepCount } from '../stock/counts.ts';
 import { isCountedAs, isUncounted, needFirst, soldByName } from '../stock/first-counts.ts';
 import { bringIn, takeOut } from '../stock/late-moves.ts';
 import { refuseOther } from '../stock/opening-corrections.ts';
+import { mainPlace } from '../stock/stock.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -384,6 +386,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       date,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty, unitCostMinor: item.unit_cost_minor })),
     });
+    for (const { product_id: productId, qty, unit_cost_minor: unitCostMinor } of items) {
+      const counted = { placeId: mainPlace(call), sourceId: id, day: date, qty: qtyToScaled(qty) };
+      keepCount(call, { ...counted, productId, unitCostMinor, isMorning: true });
+    }
     return { id, replayed: false };
   }),
 

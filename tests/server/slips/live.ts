@@ -31,13 +31,20 @@ export interface Lived {
   readonly stuck?: string | undefined;
 }
 
+/** What lay on the shelves when somebody counted, as the history was meant, by its steps: a count with a slip in the books says the same. */
+const TRUTHS = new Map<string, Map<number, string>>();
+
 /** Lives through a history, with a slip or as it was meant. */
 export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promise<Lived> =>
   shop.rewound(async () => {
     const ids = new Map<number, string>();
     const idOf = (no: string | undefined) => ids.get(Number(no)) ?? 'none';
-    const enter = async ({ kind, terms, day }: Step) => {
-      const answer = await shop.together(async () => KINDS[kind]?.post(shop, terms, day, idOf));
+    const truth = getTruth(steps, slip);
+    const enter = async ({ no, kind, terms, day }: Step) => {
+      const lay = slip ? truth.get(no) : undefined;
+      const told = lay !== undefined && terms.seen === 'all' ? { ...terms, lay } : terms;
+      const answer = await shop.together(async () => KINDS[kind]?.post(shop, told, day, idOf));
+      if (kind === 'counted' && !slip) truth.set(no, String(answer.id).split(' ')[1] ?? '');
       return String(answer.id);
     };
     shop.setDay(steps[0]?.day ?? '2026-03-01');
@@ -156,6 +163,16 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       };
     }
   });
+
+function getTruth(steps: readonly Step[], slip: Slip | undefined): Map<number, string> {
+  const isWithout = ({ no, terms }: Step) => slip?.field === NEVER && (no === slip.no || of(terms) === String(slip.no));
+  const key = JSON.stringify(
+    steps.filter((step) => !isWithout(step)).map(({ no, kind, day, terms }) => [no, kind, day, terms]),
+  );
+  const truth = TRUTHS.get(key) ?? new Map<number, string>();
+  TRUTHS.set(key, truth);
+  return truth;
+}
 
 interface Mending {
   /** Does what is due by now. */

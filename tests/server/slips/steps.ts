@@ -91,7 +91,7 @@ const itemOf = ({ ids }: Shop, { goods = '' }: Terms) => ({ product_id: ids[good
 export const CLOSED = 'last month closed';
 export const OPENING = 'opening stock';
 /** Why something is taken back. Its goods go back to the shelf, also where somebody has counted since. */
-export const MISTAKE = { reason: 'Typed wrongly', keeps_count: false };
+export const MISTAKE = { reason: 'Typed wrongly', keeps_count: true };
 
 /** What brings goods at a price of their own. */
 export const CAME = /purchase|received|opening/;
@@ -247,17 +247,17 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     fields: 'goods place seen',
     back: '/stock-adjustments',
     corrected: 'seen',
-    /** Its id tells what there was: who counts again knows what came and went since. */
+    /** Its id tells what there was on that day. */
     post: async (shop, terms, day) => {
       const held = await onHand(shop, shelfOf(shop, terms));
       // What a till sold before anybody had entered it lies there, too.
-      const there = held < 0 ? FOUND_FIRST : held;
+      const there = terms.lay === undefined ? (held < 0 ? FOUND_FIRST : held) : Number(terms.lay);
       const { id } = await adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
       return { id: `${id} ${there}` };
     },
     correct: async (shop, terms, day, id) =>
       adjust(shop, terms, day, {
-        counted_qty: String(Number(id.split(' ')[1]) + (await onHand(shop, shelfOf(shop, terms)))),
+        counted_qty: String(id.split(' ')[1]),
       }),
     takeBack: ({ owner }, id) => owner.post(`/stock-adjustments/${id.split(' ')[0]}/reverse`, MISTAKE),
   },

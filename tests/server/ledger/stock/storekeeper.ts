@@ -56,18 +56,16 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
   };
 
   /** Each piece lies where it leaves in its turn: the next one first. */
-  const put = (place: string, pieces: readonly Piece[], isBack = false) => {
+  const put = (place: string, pieces: readonly Piece[]) => {
     const shelf = at(shelves, place);
     const rest = rests.get(place) ?? 0;
     if (pieces.length > 0) rests.delete(place);
     const first = pieces.filter(({ cost }) => cost === pieces[0]?.cost);
     for (const piece of first) piece.cost += rest / first.length;
     for (const piece of pieces) {
-      if (method === 'LIFO') {
-        const below = shelf.findIndex((other) => other.at <= piece.at);
-        shelf.splice(below < 0 ? shelf.length : below, 0, piece);
-      } else if (isBack) shelf.unshift(piece);
-      else shelf.push(piece);
+      const isNext = (other: Piece) => (method === 'LIFO' ? other.at <= piece.at : other.at >= piece.at);
+      const next = shelf.findIndex(isNext);
+      shelf.splice(next < 0 ? shelf.length : next, 0, piece);
     }
     if (method === 'WAC') level(shelf);
   };
@@ -87,7 +85,8 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
     return at(all, place).splice(0, many);
   };
   const find = (one: Happening, many: number): Piece[] => {
-    const again = some(lost, one.placeId, many).map((piece) => ({ ...piece, from: one.id, at: one.at }));
+    const missed = at(lost, one.placeId);
+    const again = one.kind !== 'counted' ? [] : missed.splice(Math.max(0, missed.length - many)).reverse();
     const own = one.price && Number(one.price.costMinor) / count(one.price);
     const others = own ?? average(at(shelves, one.placeId)) ?? average([...shelves.values()].flat()) ?? (last || price);
     return [
@@ -112,6 +111,7 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
       const worth = worthOf(there) + worthOf(found) - worthOf(gone);
       put(placeId, found);
       lost.set(placeId, gone);
+      if (gone.length > 0) last = worthOf(gone) / gone.length;
       if (one.price && !isBought && !isTyped) price = Number(one.price.costMinor) / count(one.price);
       return { pieces: more + there.length, worth };
     }
@@ -140,9 +140,10 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
           ?.toReversed()
           .slice(count({ qty: of.before }))
           .slice(0, left);
-      const pieces = back?.map(({ cost }) => ({ cost, from: id, at: of?.at ?? 0 })) ?? find(one, left);
+      const pieces =
+        back?.map(({ cost }) => ({ cost, from: id, at: method === 'LIFO' ? (of?.at ?? 0) : 0 })) ?? find(one, left);
       const worth = worthOf(there) + worthOf(pieces);
-      put(placeId, pieces, back !== undefined);
+      put(placeId, pieces);
       return { pieces: many, worth };
     }
     const shelf = at(shelves, placeId);
@@ -160,7 +161,6 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
       for (const other of at(shelves, placeId)) other.cost = (before - worthOf(own)) / (shelf.length - many);
       for (const [place, piece] of pieces.entries()) piece.cost = own[place]?.cost ?? 0;
     }
-    if (pieces.length > 0 && kind !== 'moved') last = worthOf(pieces) / pieces.length;
     for (const later of history.slice(now + 1)) {
       if (later.placeId !== placeId) continue;
       if (later.kind === 'counted') break;
@@ -178,6 +178,7 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
       at(never, placeId).push({ ...piece });
     }
     taken.set(id, pieces);
+    if (kind !== 'moved') last = worthOf(pieces) / many;
     return {
       pieces: -many,
       get worth() {

@@ -4,6 +4,7 @@ import { encodeHlc } from '../../../../packages/shared/hlc.ts';
 import { postPurchase, postSale } from '../../../../server/ledger/documents.ts';
 import { reverseTrade } from '../../../../server/ledger/reversals.ts';
 import { postLateCosts } from '../../../../server/ledger/stock/late-costs.ts';
+import { takeOut } from '../../../../server/ledger/stock/late-moves.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../../../server/ledger/stock/stock-transfers.ts';
 import { openStockroom, TODAY } from '../../stockroom.ts';
 
@@ -27,11 +28,9 @@ test('everything stands where it happened, and what was taken back never did', a
     );
   const sell = (at?: string) => (id: string) => {
     const hlc = at && encodeHlc({ physical: Date.parse(`${TODAY}T${at}+05:00`), logical: 0, node: 'till' });
-    return postSale(
-      call,
-      { id, saleDate: TODAY, ...common, items: [{ productId: rice, qty: 2, unitPriceMinor: 9 }] },
-      { hlc },
-    );
+    const items = [{ productId: rice, qty: 2, unitPriceMinor: 9 }];
+    const sale = { id, saleDate: TODAY, ...common, items };
+    return takeOut(call, sale, hlc, () => postSale(call, sale, { hlc }));
   };
   const move = (id: string) =>
     postStockTransfer(call, { id, date: TODAY, fromId: main, toId: branch, items: [{ productId: rice, qty: 1 }] });
