@@ -9,6 +9,7 @@ import { createProduct } from '../../server/ledger/products.ts';
 import { mainPlace } from '../../server/ledger/stock/stock.ts';
 import { migrationsOf } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
+import type { Method } from './storekeeper.ts';
 
 const MIGRATIONS = migrationsOf(await readFamilies());
 
@@ -17,7 +18,7 @@ export const TODAY = '2026-03-10';
 export type Stockroom = Awaited<ReturnType<typeof openStockroom>>;
 
 /** A shop with one product and two places, without a server around it. */
-export async function openStockroom(method: string) {
+export async function openStockroom(method: Method) {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
   const businesses = createBusinesses(folder, MIGRATIONS);
   onTestFinished(async () => {
