@@ -66,6 +66,16 @@ export function settleNext(call: LedgerCall): void {
   });
 }
 
+/** Works out what a device has left over, as far as somebody can wait for it. */
+export function settlePushed(call: LedgerCall): void {
+  const waiting = call.book.all('SELECT product_id AS id FROM server_unsettled WHERE is_long');
+  if (waiting.length === 0) return;
+  call.book.transaction(() => {
+    for (const { id } of waiting) settleProduct(call, String(id));
+    postLateCosts(call);
+  });
+}
+
 /** Posts now what would follow in steps, so that a period that is about to close has all costs of its sales. */
 export function settleAll(call: LedgerCall): void {
   for (let id = nextUnsettled(call.book); id !== undefined; id = nextUnsettled(call.book)) settleProduct(call, id);

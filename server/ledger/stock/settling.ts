@@ -22,6 +22,8 @@ import {
 const KEPT_AFTER = 500;
 /** So much is done while somebody waits: happenings to live through, and documents that get another cost. */
 const MOST = { steps: 20_000, changes: 300 };
+/** A device brings hundreds of sales. Where they are late, their past is lived through once, after the last of them. */
+const MOST_PUSHED = { steps: 20, changes: 20 };
 
 /** `latest` gives way to the next one, `kept` doesn't, and before a `floor` nothing is lived through again. */
 type Kept = 'latest' | 'kept' | 'floor';
@@ -146,16 +148,16 @@ export function settleCosts(call: LedgerCall): void {
   const { book } = call;
   for (const change of noteMoments(call)) begin(book, change);
   for (const { id } of book.all('SELECT product_id AS id FROM server_unsettled WHERE NOT is_long'))
-    settleProduct(call, String(id));
+    settleProduct(call, String(id), call.isPushed ? MOST_PUSHED : MOST);
 }
 
-export function settleProduct(call: LedgerCall, productId: string): void {
+export function settleProduct(call: LedgerCall, productId: string, most = MOST): void {
   const { book } = call;
   let [steps, changes, isLong] = [0, 0, false];
   for (const lived of relive(book, productId)) {
     changes += settle(call, productId, lived);
     steps += 1;
-    isLong = isWhole(lived) && (steps >= MOST.steps || changes >= MOST.changes);
+    isLong = isWhole(lived) && (steps >= most.steps || changes >= most.changes);
     if (isLong) break;
   }
   if (isLong) book.run('UPDATE server_unsettled SET is_long = 1 WHERE product_id = ?', [productId]);
