@@ -1,7 +1,8 @@
+import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDaySpan } from '../../../packages/shared/business-day.ts';
-import type { LedgerCall } from '../feed.ts';
+import { type LedgerCall, stamp } from '../feed.ts';
 import { beginAtCount, postFound } from './settling.ts';
 import { type Goods, noGoods } from './some-goods.ts';
 import { deliveredGoods } from './stock.ts';
@@ -36,40 +37,26 @@ const BEFORE = 1000;
 /** Keeps what somebody has counted. What the count has found follows from all that happened before it, whenever that is entered. */
 export function keepCount(call: LedgerCall, counted: Counted): void {
   const { book, today, tenant } = call;
-  const {
-    sourceId,
-    productId,
-    placeId,
-    day,
-    qty,
-    countedAt,
-    unitCostMinor,
-    isFirst = unitCostMinor !== undefined,
-  } = counted;
-  const at = momentOf(call, day, countedAt);
-  const isPast = day < today || counted.isMorning;
-  // Goods that lay there when the book began were counted on the morning of an earlier day.
-  const asked = isPast
-    ? unitCostMinor === undefined
-      ? at + LATER
-      : businessDaySpan(day, tenant.timezone).start.getTime() * 1000
-    : at;
-  const moment = lastMoment(book, productId, asked) + BEFORE;
-  book.run('INSERT OR REPLACE INTO server_counts VALUES (?, ?, ?, ?, ?, ?, ?, ?, 0, 0)', [
-    productId,
-    placeId,
-    sourceId,
+  const { sourceId, productId, placeId, day, qty, countedAt, unitCostMinor } = counted;
+  const isOpening = unitCostMinor !== undefined;
+  let at = momentOf(call, day, countedAt);
+  if (day < today || counted.isMorning) {
+    // Goods that lay there when the book began were counted on the morning of an earlier day.
+    at = isOpening ? businessDaySpan(day, tenant.timezone).start.getTime() * 1000 : at + LATER;
+  }
+  const moment = lastMoment(book, productId, at) + BEFORE;
+  insert(book, 'server_counts', {
+    product_id: productId,
+    place_id: placeId,
+    source_id: sourceId,
     moment,
-    lastEntry(book, productId),
-    exactToNumber(qty, 'A quantity'),
-    unitCostMinor ?? null,
-    Number(isFirst),
-  ]);
+    entered: stamp(call),
+    qty: exactToNumber(qty, 'A quantity'),
+    unit_cost_minor: unitCostMinor ?? null,
+    is_first: Number(counted.isFirst ?? isOpening),
+  });
   beginAtCount(book, { productId, placeId, at: moment });
 }
-
-const lastEntry = (book: SqliteLike, productId: string): number =>
-  Number(book.get('SELECT MAX(rowid) AS at FROM stock_movements WHERE product_id = ?', [productId])?.at ?? 0);
 
 /**
  * Goods that have left with an order stand in the stock until its invoice, and no count finds them. Says that of more or fewer, where

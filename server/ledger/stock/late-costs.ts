@@ -11,7 +11,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followingMaterial, workAccountOf } from '../production/made-goods.ts';
-import { nextUnsettled, settleCosts, settleProduct } from './settling.ts';
+import { IN_A_STEP, nextUnsettled, settleCosts, settleProduct } from './settling.ts';
 import { unitCostOf } from './stock-cost.ts';
 
 /** Assigns lots and posts late costs. Belongs at the end of each transaction that may have moved goods. */
@@ -61,19 +61,25 @@ export function settleNext(call: LedgerCall): void {
   call.book.transaction(() => {
     const productId = nextUnsettled(call.book);
     if (productId === undefined) return;
-    settleProduct(call, productId);
+    settleProduct(call, productId, IN_A_STEP);
     postLateCosts(call);
   });
 }
 
-/** Works out what a device has left over, as far as somebody can wait for it. */
-export function settlePushed(call: LedgerCall): void {
-  const waiting = call.book.all('SELECT product_id AS id FROM server_unsettled WHERE is_long');
-  if (waiting.length === 0) return;
-  call.book.transaction(() => {
-    for (const { id } of waiting) settleProduct(call, String(id));
-    postLateCosts(call);
-  });
+/** Takes over what a device has done. What it leaves of the costs of late sales is worked out once, at the end. */
+export function settlingOnce<T>(call: LedgerCall, work: () => T): T {
+  const waiting = () =>
+    call.book.all('SELECT product_id AS id FROM server_unsettled WHERE is_long').map(({ id }) => String(id));
+  const before = new Set(waiting());
+  const done = work();
+  const own = waiting().filter((id) => !before.has(id));
+  if (own.length > 0) {
+    call.book.transaction(() => {
+      for (const id of own) settleProduct(call, id);
+      postLateCosts(call);
+    });
+  }
+  return done;
 }
 
 /** Posts now what would follow in steps, so that a period that is about to close has all costs of its sales. */

@@ -140,7 +140,7 @@ const takenBack = (book: SqliteLike, { productId, placeId, moved }: ShelfMove, {
   book
     .all(
       `SELECT DISTINCT source_id FROM stock_movements m WHERE product_id = ? AND warehouse_id = ? AND movement_type = 'reversal'
-         AND source_type <> 'stock_adjustment' AND qty_delta_scaled * ? > 0 AND rowid > ?
+         AND source_type <> 'stock_adjustment' AND qty_delta_scaled * ? > 0 AND hlc > ?
          AND NOT EXISTS (SELECT 1 FROM server_told_moments WHERE source_id = 'replaced:' || m.source_id)`,
       [productId, placeId, moved > 0n ? 1 : -1, entered],
     )

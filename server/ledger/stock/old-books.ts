@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import type { Migration } from '../../store/migrations.ts';
 import type { State } from './replay.ts';
@@ -70,6 +71,6 @@ function shelvesOf(book: SqliteLike, productId: string): State {
     };
   }
   const last = book.get('SELECT cached_unit_cost AS bought FROM product_cost_cache WHERE product_id = ?', [productId]);
-  const price = last?.bought == null ? undefined : { qty: 10_000n, costMinor: BigInt(Number(last.bought)) };
+  const price = last?.bought == null ? undefined : { qty: QTY_SCALE, costMinor: BigInt(Number(last.bought)) };
   return { shelves, price, isBought: price !== undefined };
 }

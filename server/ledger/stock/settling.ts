@@ -22,6 +22,8 @@ import {
 const KEPT_AFTER = 500;
 /** So much is done while somebody waits: happenings to live through, and documents that get another cost. */
 const MOST = { steps: 20_000, changes: 300 };
+/** So much in one step behind what people ask for, which takes some hundredths of a second. */
+export const IN_A_STEP = { steps: 4_000, changes: 50 };
 /** A device brings hundreds of sales. Where they are late, their past is lived through once, after the last of them. */
 const MOST_PUSHED = { steps: 20, changes: 20 };
 
@@ -198,7 +200,7 @@ export function changeCost(book: SqliteLike, movementId: string, more: bigint): 
     more,
     movementId,
   ]);
-  insert(book, 'server_late_costs', { movement_id: movementId, cost_minor: more, is_followed: 1 });
+  insert(book, 'server_late_costs', { movement_id: movementId, cost_minor: more });
 }
 
 /** Changes what goods are worth that were bought or made, and of what has left of them. */

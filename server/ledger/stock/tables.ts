@@ -33,7 +33,7 @@ function noteEarlier(book: SqliteLike): void {
       String(row.source_id),
     ]);
   }
-  book.exec('CREATE INDEX server_timeline ON stock_movements (product_id, server_moment) WHERE server_moment > 0');
+  book.exec('CREATE INDEX server_timeline ON stock_movements (product_id, server_moment)');
 }
 
 /** As SQL, whether a movement takes another one back. A transfer is taken back by another one. */
@@ -54,8 +54,8 @@ export const countsMigration: Migration = {
       -- The adjustment, or what brought the opening stock.
       source_id TEXT NOT NULL,
       moment INTEGER NOT NULL,
-      -- The last moment that the book had when it was entered.
-      entered INTEGER NOT NULL,
+      -- When it was entered: a stamp of the server.
+      entered TEXT NOT NULL,
       qty INTEGER NOT NULL,
       -- Of the opening stock, what one of them costs.
       unit_cost_minor INTEGER,
@@ -70,7 +70,7 @@ export const countsMigration: Migration = {
     CREATE TABLE server_told_moments (source_id TEXT PRIMARY KEY, moment INTEGER NOT NULL) WITHOUT ROWID;
     -- Of what had come at several prices, what went with a document.
     CREATE TABLE server_parts (source_id TEXT, product_id TEXT, parts TEXT NOT NULL, PRIMARY KEY (source_id, product_id)) WITHOUT ROWID;
-    CREATE INDEX server_arrivals ON stock_movements (product_id, server_moment) WHERE qty_delta_scaled > 0 AND server_moment > 0;`,
+    CREATE INDEX server_arrivals ON stock_movements (product_id, server_moment) WHERE qty_delta_scaled > 0;`,
 };
 
 /**
@@ -93,6 +93,9 @@ export const statesMigration: Migration = {
       layers INTEGER NOT NULL,
       PRIMARY KEY (product_id, at)
     ) WITHOUT ROWID;
+    -- Changes in the cost of movements, until the same transaction posts them.
+    DROP TABLE server_late_costs;
+    CREATE TABLE server_late_costs (movement_id TEXT NOT NULL, cost_minor INTEGER NOT NULL);
     -- Where it is too much to do while somebody waits, it goes on behind what people ask for.
     CREATE TABLE server_unsettled (product_id TEXT PRIMARY KEY, is_long INTEGER NOT NULL DEFAULT 0) WITHOUT ROWID;`,
 };

@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDay, businessDaySpan } from '../../../packages/shared/business-day.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
@@ -65,8 +66,8 @@ export function noteMoments(call: Pick<LedgerCall, 'book' | 'tenant' | 'now'>): 
     const at = row.is_count === 1 ? 0 : (moments.get(key) ?? asked());
     moments.set(key, at);
     book.run(
-      `UPDATE stock_movements SET server_moment = ? WHERE server_moment IS NULL AND source_id = ? AND product_id = ?
-         AND warehouse_id = ? AND movement_date = ?`,
+      `UPDATE stock_movements SET server_moment = ? WHERE server_moment IS NULL AND source_id = ? AND +product_id = ?
+         AND +warehouse_id = ? AND movement_date = ?`,
       [at, sourceId, productId, String(row.warehouse_id), day],
     );
     return at === 0 ? [] : [changeOf({ ...row, at })];
@@ -96,7 +97,7 @@ export const tellMoment = (book: SqliteLike, sourceId: string, moment: number): 
   book.run('INSERT OR REPLACE INTO server_told_moments VALUES (?, ?)', [sourceId, moment]);
 
 /** When something else happened to a product between two moments. */
-const MOMENTS = `SELECT server_moment AS at FROM stock_movements WHERE product_id = ?1 AND server_moment > 0 AND server_moment BETWEEN ?2 AND ?3
+const MOMENTS = `SELECT server_moment AS at FROM stock_movements WHERE product_id = ?1 AND server_moment BETWEEN ?2 AND ?3
   UNION ALL SELECT moment FROM server_counts WHERE product_id = ?1 AND moment BETWEEN ?2 AND ?3`;
 
 /** What is entered for the same moment stands after the others: of one product, no two things have the same. */
@@ -134,12 +135,12 @@ export function* happeningsAfter(book: SqliteLike, productId: string, after: num
 }
 
 function* movementsAfter(book: SqliteLike, productId: string, after: number): Generator<SqlRow> {
-  for (let last: SqlRow | undefined = { at: after, no: Number.MAX_SAFE_INTEGER }; last; ) {
+  for (let last: SqlRow | undefined = { at: Math.max(after, 0), no: Number.MAX_SAFE_INTEGER }; last; ) {
     const rows = book.all(
       `SELECT m.id, m.rowid AS no, m.source_id, m.warehouse_id, m.server_moment AS at, m.movement_type, m.qty_delta_scaled AS qty,
          m.total_cost_minor AS cost, m.unit_cost_minor AS unit, d.source_id AS first
        FROM stock_movements m LEFT JOIN server_documents d ON m.source_type IN ('return', 'stock_adjustment') AND d.id = m.source_id
-       WHERE m.product_id = ? AND m.server_moment > 0 AND (m.server_moment, m.rowid) > (?, ?)
+       WHERE m.product_id = ? AND (m.server_moment, m.rowid) > (?, ?)
        ORDER BY m.server_moment, m.rowid LIMIT ${AT_ONCE}`,
       [productId, Number(last.at), Number(last.no)],
     );
@@ -288,7 +289,7 @@ function countsAfter(book: SqliteLike, productId: string, after: number): Known[
     at: Number(row.moment),
     kind: 'counted' as const,
     qty: BigInt(Number(row.qty)),
-    price: row.unit_cost_minor == null ? undefined : { qty: 10_000n, costMinor: BigInt(Number(row.unit_cost_minor)) },
+    price: row.unit_cost_minor == null ? undefined : { qty: QTY_SCALE, costMinor: BigInt(Number(row.unit_cost_minor)) },
     posted: {
       qty: BigInt(Number(row.posted ?? 0) + Number(row.corrected_qty)),
       costMinor: BigInt(Number(row.cost ?? 0) + Number(row.corrected_minor)),

@@ -9,7 +9,7 @@ import type { Call } from '../../http/route.ts';
 import { bringBackAccounts } from '../accounts/accounts.ts';
 import { hasMaster, repeatMaster } from '../masters.ts';
 import { bringBackProducts } from '../products.ts';
-import { settleMoves, settlePushed } from '../stock/late-costs.ts';
+import { settleMoves, settlingOnce } from '../stock/late-costs.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
 import { closeConflict, isDropped, limitRefused, openConflict } from './conflicts.ts';
@@ -43,8 +43,7 @@ export interface Outcome {
 export function applyOperations(call: Call, operations: readonly Operation[]): SyncResult[] {
   const distinct = [...new Map(operations.map((operation) => [operation.op_id, operation])).values()];
   const inOrder = distinct.sort((a, b) => ((a.hlc ?? '') < (b.hlc ?? '') ? -1 : 1));
-  const results = inOrder.map((each) => applyOperation(call, each));
-  settlePushed(call);
+  const results = settlingOnce(call, () => inOrder.map((each) => applyOperation(call, each)));
   if (results.some(({ status }) => status === 'rejected')) limitRefused(call);
   return results;
 }
