@@ -349,10 +349,9 @@ test('an instruction moves goods under its own review, once', async ({ shop }) =
   expect(await owner.get('/stock-transfers')).toMatchObject([{ to_name: 'Godown', value: '400.00' }]);
 });
 
-test('who changes goods that were counted since reads what there will be, and says what the count had found', async ({
+test('what is taken back or put right after a stock count asks nothing, and the stock stays as it was counted', async ({
   shop,
 }) => {
-  shop.expectError(/status of 409/);
   const { owner } = shop;
   const terms = { purchase_price: '10', selling_price: '15' };
   const rice = await owner.post('/products', { name: 'Rice', ...terms, opening_qty: '20' });
@@ -371,10 +370,6 @@ test('who changes goods that were counted since reads what there will be, and sa
   const items = [rice, sugar].map(({ id: product_id }) => ({ product_id, counted_qty: '20' }));
   await owner.post('/stock-adjustments', { reason: 'Counted', items });
   await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
-  await dialog.getByText('What had the stock count found?').waitFor();
-  await dialog.getByLabel('Something else, such as a breakageStock afterwards: Rice: 12').waitFor();
-  await dialog.getByLabel('This mistakeStock afterwards: Rice: 20').check();
-  await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
   await dialog.getByRole('button', { name: 'Done' }).click();
 
   // The opening stock of the sugar was typed wrongly, and staff put it right.
@@ -383,9 +378,6 @@ test('who changes goods that were counted since reads what there will be, and sa
   const editor = staff.getByRole('dialog', { name: 'Edit Product' });
   await editor.getByText('Opening stock typed wrongly?').click();
   await editor.getByLabel('Opening stock', { exact: true }).fill('20');
-  await editor.getByRole('button', { name: 'Save Changes' }).click();
-  await editor.getByText('What had the stock count found?').waitFor();
-  await editor.getByLabel('This mistakeStock afterwards: Sugar: 20').check();
   await editor.getByRole('button', { name: 'Save Changes' }).click();
   await staff.getByText('Product updated').waitFor();
   expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '20' }, { qty: '20' }]);
