@@ -56,13 +56,14 @@ async function openPharmacy(server: TestServer) {
     quantity: string,
     unit_cost: string,
     from = supplier_id,
+    movement_date = today,
   ) =>
     proved(owner, '/pharmacy/receipts', {
       id: randomUUID(),
       medicine_id,
       supplier_id: from,
       warehouse_id,
-      movement_date: today,
+      movement_date,
       batch_no,
       expires_on,
       quantity,
@@ -133,6 +134,21 @@ test('what expires first is sold first, and a recalled batch never again', async
   server.pass({ days: 2 });
   await expect(sell('1'), 'on the day of expiry').rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
   expect(await lotsOf(owner)).toHaveLength(5);
+});
+
+test('a sale that is entered with an earlier day got no lot that came later', async ({ server }) => {
+  const { owner, owner_id, product_id, attest, review, receive } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('THERE', '2027-01-01', '10', '2');
+  server.pass({ days: 2 });
+  await receive('LATER', '2026-12-01', '10', '2', undefined, '2026-03-12');
+  const sell = (sale_date: string) =>
+    owner.post('/sales', { sale_date, payment_method: 'cash', items: [{ product_id, qty: '4', unit_price: '5' }] });
+  await sell(today);
+  expect(await lotsOf(owner)).toEqual(['LATER 10 available', 'THERE 6 available']);
+  await sell('2026-03-12');
+  expect(await lotsOf(owner)).toEqual(['LATER 6 available', 'THERE 6 available']);
 });
 
 test('the till offers only the lots of a medicine that may be sold; lists go on with all that lies there', async ({

@@ -151,13 +151,17 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
 const dayOfMove = ({ today, isPushed, doneOn }: LedgerCall, { date }: Move) =>
   doneOn ?? (isPushed || date > today ? date : today);
 
-/** What the place holds in lots, with what expires first at the beginning. */
-const lotsAt = ({ book }: LedgerCall, { medicine, placeId }: Move, which: string, ...bound: string[]): LotPart[] =>
+/**
+ * What the place holds in lots, with what expires first at the beginning. What came after the day of the move is the last: a
+ * recall has to find those who got the goods.
+ */
+const lotsAt = ({ book }: LedgerCall, { medicine, placeId, date }: Move, which: string, ...bound: string[]): LotPart[] =>
   book
     .all(
-      `SELECT id, qty_scaled FROM server_medicine_lots
-       WHERE product_id = ? AND place_id = ? AND qty_scaled > 0 AND ${which} ORDER BY expires_on, rowid`,
-      [medicine.productId, placeId, ...bound],
+      `SELECT id, qty_scaled FROM server_medicine_lots lot
+       WHERE product_id = ? AND place_id = ? AND qty_scaled > 0 AND ${which}
+       ORDER BY (SELECT MIN(movement_date) FROM server_lot_moves WHERE lot_id = lot.id) > ?, expires_on, rowid`,
+      [medicine.productId, placeId, ...bound, date],
     )
     .map(partOf);
 
