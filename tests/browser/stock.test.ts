@@ -110,6 +110,44 @@ test('a count by scanning goes on after a break and a reload, and every differen
   await dialog.getByText('No lines yet').waitFor();
 });
 
+test('what is sold before a product is counted isn’t taken off its count', async ({ shop }) => {
+  const { owner } = shop;
+  const teas: Answer[] = [];
+  for (const name of ['Black tea', 'Green tea']) {
+    const terms = { name, sku: name, purchase_price: '10', selling_price: '15', opening_qty: '83' };
+    teas.push(await owner.post('/products', terms));
+  }
+  const sell = (qty: string) =>
+    owner.post('/sales', { items: teas.map(({ id }) => ({ product_id: id, qty, unit_price: '15' })) });
+  const page = await openPage(shop, '/stock-adjustments');
+  await page.getByRole('button', { name: 'Count stock' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Count stock' });
+  await dialog.getByLabel('Add product').selectOption({ label: 'Black tea (Black tea)' });
+  const counts = dialog.getByLabel('Counted quantity');
+  await counts.waitFor();
+  await sell('5');
+  const read = page.waitForResponse(/fields=stock/);
+  await counts.fill('78');
+  await read;
+  await dialog.getByRole('button', { name: 'Scan' }).click();
+  await page.getByRole('button', { name: 'Not now' }).click();
+  const scanner = page.getByRole('dialog', { name: 'Scan what you count' });
+  const readAgain = page.waitForResponse(/fields=stock/);
+  await scanner.getByPlaceholder('Type or scan with USB scanner...').fill('Green tea');
+  await page.keyboard.press('Enter');
+  await readAgain;
+  await page.keyboard.press('Escape');
+  await counts.nth(1).fill('77');
+  await dialog.getByLabel('Reason *').fill('Evening');
+  await dialog.getByRole('button', { name: 'Save count' }).click();
+  await page.getByRole('button', { name: 'Yes, change the stock' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  const stock = Object.fromEntries(
+    (await owner.get('/products')).map(({ name, stock_qty }: Answer) => [name, stock_qty]),
+  );
+  expect(stock).toEqual({ 'Black tea': '78', 'Green tea': '77' });
+});
+
 test('what runs out is ordered once, though the answer was lost, and then it is on order', async ({ shop }) => {
   shop.expectError(/net::ERR_FAILED/);
   const { owner } = shop;

@@ -59,6 +59,9 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
   let isReady = true;
   /** The location whose goods are offered. */
   let place = '';
+  /** The lines with a count. Each is compared with what the book said when that was begun, not when the form was opened. */
+  let begun = new WeakSet<AdjustedLine>();
+  let reading: Promise<unknown> = Promise.resolve();
 
   const location = () => form.querySelector<HTMLSelectElement>('[name="warehouse_id"]')?.value ?? '';
   const isOpen = () => !isHeld() && isReady;
@@ -68,8 +71,29 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
   function replace(all: readonly AdjustedLine[]): void {
     const host = element('div', {});
     part(form, '[data-lines]').replaceChildren(host);
-    lines = lineEditor<AdjustedLine>(host, { columns: adjustedColumns(isCount), lines: all, remove: 'Remove line' });
+    const columns = adjustedColumns(isCount);
+    lines = lineEditor<AdjustedLine>(host, { columns, lines: all, remove: 'Remove line', entered: begin });
+    begun = new WeakSet(lines.all().filter(({ counted }) => counted.trim()));
     host.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+
+  /** Call it once a line was typed or scanned. What was emptied is counted anew. */
+  function begin(line: AdjustedLine | undefined): void {
+    if (!line) return;
+    if (!line.counted.trim()) begun.delete(line);
+    else if (!begun.has(line)) {
+      begun.add(line);
+      // If it can't be read, the count follows all that was sold since the form was opened, and the person is asked to check it.
+      reading = Promise.all([reading, compareFromNow(line).catch(() => {})]);
+    }
+  }
+
+  async function compareFromNow(line: AdjustedLine): Promise<void> {
+    const here = (await stockAt(dialog, location())).get(line.product_id);
+    if (here === undefined) return;
+    line.on_hand = movementQuantity(here);
+    lines.refresh();
+    await keep();
   }
 
   /** Whoever counted for days must hear of it before the last line, not after. */
@@ -109,6 +133,7 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
         await keep();
       } else if (hasRoom()) lines.add(adjustedLine(product, { counted }), { keepsFocus: true });
       else return;
+      begin(known ?? lines.all().at(-1));
       dialog.toast(['{name}: {count} counted', { name: product.name, count: counted }]);
     } catch (error) {
       dialog.toast(['{code} was not added: {reason}', { code, reason: reasonOf(error) }], 'error');
@@ -148,6 +173,7 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
 
   /** The lines of which there is more or less now than they say, each with what there is. */
   async function readMoved(): Promise<(readonly [line: AdjustedLine, now: string])[]> {
+    await reading;
     const now = await stockAt(dialog, location());
     return lines.all().flatMap((line) => {
       const here = now.get(line.product_id);
@@ -172,7 +198,10 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
     async follow() {
       const moved = await readMoved();
       if (moved.length === 0) return [];
-      for (const [line, now] of moved) followStock(line, now);
+      for (const [line, now] of moved) {
+        followStock(line, now);
+        begin(line);
+      }
       lines.refresh();
       await keep();
       const names = moved.slice(0, MOST_NAMED).map(([{ name }]) => name);

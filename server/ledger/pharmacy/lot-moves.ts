@@ -155,7 +155,12 @@ const dayOfMove = ({ today, isPushed, doneOn }: LedgerCall, { date }: Move) =>
  * What the place holds in lots, with what expires first at the beginning. What came after the day of the move is the last: a
  * recall has to find those who got the goods.
  */
-const lotsAt = ({ book }: LedgerCall, { medicine, placeId, date }: Move, which: string, ...bound: string[]): LotPart[] =>
+const lotsAt = (
+  { book }: LedgerCall,
+  { medicine, placeId, date }: Move,
+  which: string,
+  ...bound: string[]
+): LotPart[] =>
   book
     .all(
       `SELECT id, qty_scaled FROM server_medicine_lots lot
