@@ -10,7 +10,7 @@ import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts
 import { minorOf } from '../ledger/amounts.ts';
 import { keepDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
-import { warnOfSameBill } from '../ledger/money/double-recordings.ts';
+import { warnOfSameBill, warnOfSameGoods } from '../ledger/money/double-recordings.ts';
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
@@ -125,8 +125,10 @@ function postNew(call: Call & { readonly body: PurchaseBody }, purchaseId: strin
   const purchase = purchaseFromBody(call, { ...call.body, id: purchaseId });
   confirmDate(call, purchase.purchaseDate);
   const { replayed } = postPurchaseBill(call, { ...purchase, enteredAt: momentEntered(call) });
-  if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
-  return replayed;
+  if (replayed) return true;
+  warnOfSameGoods(call, purchaseId);
+  recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
+  return false;
 }
 
 /** What was paid when the goods came, as the form compares it with what it sent. */

@@ -107,6 +107,31 @@ test('an order is billed at the prices that were meant, no more comes than was o
   expect(await receive(line('6'), line('4'))).toMatchObject({ total: '1180.00', tax_amount: '180.00' });
 });
 
+test('whoever enters the paper of goods that a colleague received on an order is told, and the other way round', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { body, mill, rice } = await openBuyingShop(owner);
+  const numbersOf = ({ warnings = [] }: Answer) =>
+    warnings.flatMap(({ matches }: Answer) => matches.map((one: Answer) => one.number));
+  const items = [{ product_id: rice, qty: '3', unit_cost: '100' }];
+  const receive = async (qty_receiving = '3') => {
+    const order = await owner.post('/purchase-orders', { supplier_id: mill, items });
+    const lines = [{ order_line_id: order.items[0].id, qty_receiving }];
+    return numbersOf(await owner.post(`/purchase-orders/${order.id}/receive`, { items: lines }));
+  };
+  const enter = async (more: object = {}) => numbersOf(await owner.post('/purchases', body(more)));
+  expect(await receive()).toEqual([]);
+  expect(await receive(), 'two deliveries').toEqual([]);
+  expect(await enter({ purchase_date: '2026-03-09', supplier_bill_no: 'RM-7' })).toEqual([
+    'BILL-000001',
+    'BILL-000002',
+  ]);
+  expect(await enter({ items: [{ ...items[0], qty: '4' }] }), 'other goods').toEqual([]);
+  expect(await receive()).toEqual(['BILL-000003']);
+  expect(await receive('2')).toEqual([]);
+});
+
 test('whoever enters a bill of a supplier twice is told', async ({ server }) => {
   const owner = await server.signUp();
   const { body, mill, rice } = await openBuyingShop(owner);
