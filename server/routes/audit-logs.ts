@@ -7,8 +7,8 @@ export const migrations = [auditMigration, auditNames, auditPrices];
 
 export default defineRoutes(
   get('/audit-logs', { query: TRAIL.query }, (call) => {
-    const { limit = 50, offset = 0 } = call.query;
-    const { rows: logs, total } = TRAIL.page(call, { ...call.query, limit, offset });
+    const { rows: logs, total, page, pageSize: limit } = TRAIL.page(call, { limit: 50, ...call.query });
+    const { offset = (page - 1) * limit } = call.query;
     return { logs, pagination: { total, limit, offset } };
   }),
   get('/audit-logs/facets', trailFacets),

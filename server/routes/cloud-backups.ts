@@ -1,20 +1,22 @@
-import { closeSync, existsSync, openSync, readSync, renameSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { constants, gunzipSync } from 'node:zlib';
 import { insert } from '../../packages/database/insert.ts';
-import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, type DailyWork, defineRoutes, get, post, Reply } from '../http/route.ts';
-import { makeBackup } from '../ledger/backup/backup-file.ts';
+import { type Call, type DailyWork, defineRoutes, get, post } from '../http/route.ts';
+import { isWholeBackup, makeBackup } from '../ledger/backup/backup-file.ts';
 
 /**
  * Backups that the server itself keeps, for whoever has lost their file. They lie beside the book, which they would make many
  * times as large; those of earlier releases lie in it.
  */
 
-/** How many are kept of each origin. Counted apart, so that seven manual ones don't push out a week of automatic ones. */
+/**
+ * How many whole ones are kept of each origin. Counted apart, so that seven manual ones don't push out a week of automatic ones; one
+ * that isn't whole goes once so many newer ones are.
+ */
 const KEPT = 7;
 /** How many bytes at the beginning of a packed backup say what it is. */
 const HEAD = 16 * 1024;
@@ -38,48 +40,57 @@ export const migrations = [
     id: '2026-12-28 origins of backups',
     sql: "ALTER TABLE server_cloud_backups ADD COLUMN origin TEXT NOT NULL DEFAULT 'manual'",
   },
+  {
+    id: '2027-01-02 whole backups',
+    // Whether all rows were found in it when it was read to its end. Those of earlier releases haven't been read yet.
+    sql: 'ALTER TABLE server_cloud_backups ADD COLUMN is_whole INTEGER',
+  },
 ];
 
-/** Makes a backup with the first call of a day, and so with all of the days before it. */
+/**
+ * Makes a backup with the first call of a day, and so with all of the days before it. Then it reads those that no server has read
+ * yet.
+ */
 export const daily: DailyWork = ({ today, ...call }) => {
-  const { book, tenant, businesses, now } = call;
+  const { tenant, businesses } = call;
   const work = `daily backup ${tenant.id}` as const;
-  if (storedSetting(book, 'auto_backup') !== '1') return;
-  const last = book.get("SELECT MAX(created_at) AS at FROM server_cloud_backups WHERE origin = 'automatic'")?.at;
-  if (last && businessDay(new Date(String(last)), tenant.timezone) === today) return;
+  const isDue = lacksBackup(call, today);
+  if (!isDue && !listBackups(call).some(isUnread)) return;
   if (!businesses.works.take(work)) return;
-  makeBackup(call)
-    .then((file) =>
-      dropOlder(
-        call,
-        book.transaction(() => keep(call, file, now, 'automatic')),
-      ),
-    )
+  const run = async () => {
+    if (isDue) await keepDaily(call);
+    await readUnread(call);
+  };
+  run()
     .catch((error) => console.error(`The daily backup of the business ${tenant.id} failed:`, error))
     .finally(() => businesses.works.end(work));
 };
 
+/** Only a whole one counts. Who has the daily ones off gets one if the last that was made by hand isn't known to be whole. */
+function lacksBackup(call: Keeper, today: string): boolean {
+  const kept = listBackups(call);
+  if (storedSetting(call.book, 'auto_backup') !== '1') return kept.length > 0 && !kept[0]?.is_whole;
+  const last = kept.find(({ origin, is_whole }) => origin === 'automatic' && is_whole);
+  return !last || businessDay(new Date(last.created_at), call.tenant.timezone) !== today;
+}
+
 export default defineRoutes(
-  get('/cloud-backups', ({ book }) => ({
-    backups: listBackups(book).map(({ origin: _, ...backup }) => ({ ...backup, expired: false })),
+  get('/cloud-backups', (call) => ({
+    backups: listBackups(call).map(({ origin: _, is_whole, ...backup }) => ({ ...backup, expired: !is_whole })),
   })),
   post('/cloud-backups', { ownWrites: true }, (call) => keepNow(call, (kept) => kept)),
 
   /** The file, to be checked and restored like one from the device. */
-  get('/cloud-backups/:id', ({ book, tenant, businesses, params, sendPacked }) => {
-    const row = book.get('SELECT id, content FROM server_cloud_backups WHERE id = ?', [params.id]);
-    if (!(row?.content instanceof Uint8Array)) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
-    if (row.content.length > 0) {
-      return new Reply(gunzipSync(row.content).toString(), { headers: { 'content-type': 'application/json' } });
-    }
-    const file = businesses.backupOf(tenant.id, String(row.id));
-    // The book names the backup, but its file is gone, as after the data folder was restored without it.
-    if (!existsSync(file)) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
-    return sendPacked(file);
+  get('/cloud-backups/:id', (call) => {
+    const kept = listBackups(call).find(({ id }) => id === call.params.id);
+    if (!kept) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
+    if (isUnread(kept)) refuse(409, 'BACKUP_UNREAD', 'Not checked yet');
+    if (!kept.is_whole) refuse(409, 'BACKUP_INCOMPLETE', 'This backup is incomplete and can’t be restored.');
+    return call.sendPacked(call.businesses.backupOf(call.tenant.id, kept.id));
   }),
 
   // The same for the settings page.
-  get('/backup/history', ({ book }) => ({ backups: listBackups(book) })),
+  get('/backup/history', (call) => ({ backups: listBackups(call) })),
   post('/backup/snapshot', { ownWrites: true }, (call) =>
     keepNow(call, ({ id, created_at }) => ({
       id,
@@ -93,7 +104,7 @@ async function keepNow(call: Call, tell: (kept: Omit<ReturnType<typeof keep>, 'o
   const file = await makeBackup(call);
   let kept: ReturnType<typeof keep> | undefined;
   const answer = call.write(() => {
-    kept = keep(call, file, call.now, 'manual');
+    kept = keep(call, file, 'manual');
     const { id, created_at, row_count } = kept;
     return tell({ id, created_at, row_count });
   });
@@ -101,18 +112,42 @@ async function keepNow(call: Call, tell: (kept: Omit<ReturnType<typeof keep>, 'o
   return answer;
 }
 
-type Keeper = Pick<Call, 'book' | 'tenant' | 'businesses'>;
+async function keepDaily(call: Keeper): Promise<void> {
+  const file = await makeBackup(call);
+  dropOlder(
+    call,
+    call.book.transaction(() => keep(call, file, 'automatic')),
+  );
+}
 
-function keep({ book, tenant, businesses }: Keeper, file: string, now: Date, origin: Origin) {
+/** Reads the backups of earlier releases. The earliest lie in the book, and get a file. */
+async function readUnread(call: Keeper): Promise<void> {
+  const { book, tenant, businesses } = call;
+  for (const { id } of listBackups(call).filter(isUnread)) {
+    const file = businesses.backupOf(tenant.id, id);
+    const content = book.get('SELECT content FROM server_cloud_backups WHERE id = ?', [id])?.content;
+    if (content instanceof Uint8Array && content.length > 0) {
+      const beside = businesses.newPassingFile();
+      writeFileSync(beside, content, { mode: 0o600, flush: true });
+      renameSync(beside, file);
+    }
+    const isWhole = await isWholeBackup(call, file);
+    book.run("UPDATE server_cloud_backups SET is_whole = ?, content = x'' WHERE id = ?", [isWhole ? 1 : 0, id]);
+  }
+}
+
+type Keeper = Pick<Call, 'book' | 'tenant' | 'businesses' | 'now'>;
+
+function keep({ book, tenant, businesses, now }: Keeper, file: string, origin: Origin) {
   const id = uuidv7();
   const created_at = now.toISOString();
   const row_count = rowsIn(file);
   renameSync(file, businesses.backupOf(tenant.id, id));
-  insert(book, 'server_cloud_backups', { id, created_at, row_count, content: new Uint8Array(), origin });
+  insert(book, 'server_cloud_backups', { id, created_at, row_count, content: new Uint8Array(), origin, is_whole: 1 });
   const older = book.all(
-    `DELETE FROM server_cloud_backups WHERE origin = ?1 AND id NOT IN
-       (SELECT id FROM server_cloud_backups WHERE origin = ?1 ORDER BY id DESC LIMIT ?2) RETURNING id`,
-    [origin, KEPT],
+    `DELETE FROM server_cloud_backups WHERE origin = ?1 AND id <
+       (SELECT id FROM server_cloud_backups WHERE origin = ?1 AND is_whole ORDER BY id DESC LIMIT 1 OFFSET ?2) RETURNING id`,
+    [origin, KEPT - 1],
   );
   return { id, created_at, row_count, older: older.map((one) => String(one.id)) };
 }
@@ -132,6 +167,17 @@ function rowsIn(path: string): number {
   return Number(/"row_count":(\d+)/.exec(head.toString('latin1'))?.[1]);
 }
 
-/** The newest first. */
-const listBackups = (book: SqliteLike) =>
-  book.all('SELECT id, created_at, row_count, origin FROM server_cloud_backups ORDER BY id DESC');
+/** The newest first. After the data folder was put back from a copy of the books alone, the files of some are gone. */
+const listBackups = ({ book, tenant, businesses }: Keeper) =>
+  book
+    .all(
+      'SELECT id, created_at, row_count, origin, is_whole, length(content) AS in_book FROM server_cloud_backups ORDER BY id DESC',
+    )
+    .filter(({ id, in_book }) => in_book !== 0 || existsSync(businesses.backupOf(tenant.id, String(id))))
+    .map(({ id, created_at, row_count, origin, is_whole }) => ({
+      ...{ id: String(id), created_at: String(created_at), row_count, origin },
+      is_whole: is_whole == null ? null : is_whole === 1,
+    }));
+
+/** No server has read it yet. */
+const isUnread = ({ is_whole }: ReturnType<typeof listBackups>[number]) => is_whole === null;

@@ -69,7 +69,7 @@ export default defineRoutes(
 );
 
 /** Goods come from two kinds of lists. Only a list of what lay on the shelves says when that was. */
-const importGoods: RowImport = (call) => {
-  const [items, stock] = [importItems(call), importStockList(call)];
+const importGoods: RowImport = (call, met) => {
+  const [items, stock] = [importItems(call, met), importStockList(call, met)];
   return (given) => (isRecord(given) && given.opening_date ? stock(given) : items(given));
 };

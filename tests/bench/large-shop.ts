@@ -1,13 +1,8 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { cp, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { onTestFinished } from 'vitest';
 import { LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
-import { MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
 import { makeCopy } from '../../server/ledger/sync/make-copy.ts';
-import type { StoredShop } from '../browser/harness.ts';
-import { startTestServer } from '../server/harness.ts';
-import { device } from '../server/ledger/device.ts';
+import { type Change, idOf, pushAll, type StoredShop, seeded, storedShop } from '../server/usual-shop.ts';
 import { repeatSales } from './repeat-sales.ts';
 
 /** A shop of some years. Raise the number when it changes: every machine then makes it anew. */
@@ -22,19 +17,23 @@ const LAST_DAY = Date.parse('2026-03-10');
 
 const CACHE = 'node_modules/.cache/zarlen-bench';
 
-/**
- * A copy of the shop's data folder, for one server of the running test, and its owner. The server itself posts every document, which takes
- * minutes; so the folder is kept beside the installed packages, and later runs begin with it.
- */
+/** The shop for one server of the running test, in a folder of the test's own. Making it takes minutes. */
 export async function largeShop(times = 1): Promise<StoredShop> {
   const stored = `${CACHE}/shop-${VERSION}-${GOODS}-${CUSTOMERS}-${SALES * times}`;
-  if (!(await stat(stored).catch(() => undefined))) await make(stored, times);
-  const dataDir = await mkdtemp(join(tmpdir(), 'zarlen-'));
-  // Once the server that is opened on it has stopped: what is announced last comes first.
-  onTestFinished(() => rm(dataDir, { recursive: true }));
-  await cp(stored, dataDir, { recursive: true });
-  await addCopy(stored, `${dataDir}/businesses`);
-  return { dataDir, account: JSON.parse(await readFile(join(dataDir, 'owner.json'), 'utf8')) };
+  const shop = await storedShop(
+    stored,
+    async (owner) => {
+      console.log(`The large shop is made; this happens once.`);
+      await pushAll(owner, documents(LAST_DAY - (times - 1) * DAYS * DAY_MS));
+      // Without a tax rule nothing can be sold.
+      await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-10' });
+    },
+    async (made) => {
+      if (times > 1) repeatSales(await bookIn(made), times, DAYS);
+    },
+  );
+  await addCopy(stored, `${shop.dataDir}/businesses`);
+  return shop;
 }
 
 /** After some years the shop has its copy for new devices, too. */
@@ -54,33 +53,6 @@ async function bookIn(folder: string): Promise<string> {
   const files = await readdir(join(folder, 'businesses'));
   return join(folder, 'businesses', files.find((name) => name.endsWith('.sqlite')) ?? '');
 }
-
-async function make(stored: string, times: number): Promise<void> {
-  console.log(`The large shop is made; this happens once.`);
-  const lastDay = LAST_DAY - (times - 1) * DAYS * DAY_MS;
-  const server = await startTestServer();
-  try {
-    const owner = await server.signUp({ shop_name: 'Large shop' });
-    const till = device(owner);
-    for (const batch of batches(documents(lastDay))) await till.do(...batch);
-    // Without a tax rule nothing can be sold.
-    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-10' });
-    const { email, password } = owner;
-    await server.restart(async () => {
-      await mkdir(CACHE, { recursive: true });
-      const half = await mkdtemp(`${CACHE}/half-`);
-      await cp(server.dataDir, half, { recursive: true });
-      await writeFile(join(half, 'owner.json'), JSON.stringify({ email, password }));
-      if (times > 1) repeatSales(await bookIn(half), times, DAYS);
-      // Whoever is interrupted leaves no half of a shop.
-      await rename(half, stored);
-    });
-  } finally {
-    await server.close();
-  }
-}
-
-type Change = readonly [kind: string, payload: Record<string, unknown>];
 
 /** Everything that the shop has done, in its order. */
 function* documents(lastDay: number): Generator<Change> {
@@ -154,36 +126,3 @@ export const barcodeOf = (item: number) => ({
   sku: `G${String(item).padStart(5, '0')}`,
   barcode: `896${String(item).padStart(10, '0')}`,
 });
-
-/** The same in every run, for one letter of each kind. As devices make them: in the order of time, and else of chance. */
-function idOf(kind: string, at: number): string {
-  const random = seeded(kind.charCodeAt(0) * 2 ** 24 + at);
-  const hex = (digits: number) =>
-    Math.floor(random() * 16 ** digits)
-      .toString(16)
-      .padStart(digits, '0');
-  const time = (0x0190_0000_0000 + at * 60_000).toString(16).padStart(12, '0');
-  return `${time.slice(0, 8)}-${time.slice(8)}-7${hex(3)}-8${hex(3)}-${hex(6)}${hex(6)}`;
-}
-
-function* batches(all: Iterable<Change>): Generator<Change[]> {
-  let batch: Change[] = [];
-  for (const change of all) {
-    batch.push(change);
-    if (batch.length < MAX_PUSH_OPERATIONS) continue;
-    yield batch;
-    batch = [];
-  }
-  yield batch;
-}
-
-/** Numbers from 0 to 1 that come in the same order each time (mulberry32). */
-function seeded(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-}

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { register } from '../server/register.ts';
-import { businessDay, type Shop, test, type View } from './harness.ts';
+import { businessDay, goOffline, type Shop, test, type View } from './harness.ts';
 import { openScreen } from './screen-kit.ts';
 
 async function openSettings(shop: Shop, view?: View): Promise<Page> {
@@ -64,6 +64,22 @@ test('a right that the owner takes from the cashier leaves the till of who is si
     return counter.count();
   };
   await expect.poll(comeBack).toBe(0);
+});
+
+test('tools that another device switches on are there, also one right after the other or while the line was lost', async ({
+  shop,
+}) => {
+  const page = await shop.open();
+  const knows = (module: string) => page.evaluate((id) => globalThis.__ZARLEN_MODULES__?.includes(id), module);
+  await expect.poll(() => knows('pos')).toBe(true);
+  for (const module of ['services', 'workshop', 'rental']) {
+    await shop.owner.post('/modules/enable', { modules: [module] });
+    await expect.poll(() => knows(module)).toBe(true);
+  }
+  await goOffline(page);
+  await shop.owner.post('/modules/enable', { modules: ['restaurant'] });
+  await page.context().setOffline(false);
+  await expect.poll(() => knows('restaurant')).toBe(true);
 });
 
 test('while a module is switched on, the others can’t be pressed, and afterwards they can', async ({ shop }) => {

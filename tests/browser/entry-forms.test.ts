@@ -155,6 +155,8 @@ test('an account whose code another device gave out first takes only its own mon
   await page.selectOption('#form-sub', 'Other Current Asset');
   await page.click('#formSave');
   await toast(page, /1020 created/);
+  // "+" stands where "Save" was. Right after that, a tap there is the second of two.
+  await page.waitForTimeout(600);
   await openForm(page, 'payout');
   await fill(page, '700', '1000', '1020');
   await page.click('#formSave');

@@ -2,6 +2,7 @@ import { type Browser, type BrowserContext, type BrowserContextOptions, chromium
 import { test as base, inject } from 'vitest';
 import { phoneScript } from '../fakes/phone-script.ts';
 import { type Client, startTestServer, type TestServer, type TestTerms } from '../server/harness.ts';
+import type { StoredShop } from '../server/usual-shop.ts';
 
 /**
  * A test of what a person does, with a business of its own on a server of its own:
@@ -62,12 +63,6 @@ export interface View {
   microphones?: boolean;
   /** The phone application: its pages, its bridge (`ZarlenPhoneTest` makes it fail), a small screen under a finger. */
   phone?: boolean;
-}
-
-/** A shop that is stored already, in a folder that stays. */
-export interface StoredShop {
-  readonly dataDir: string;
-  readonly account: Pick<Client, 'email' | 'password'>;
 }
 
 /** For what can't be the `shop` of its test. Whoever opens it closes it. */

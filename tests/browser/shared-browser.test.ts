@@ -209,15 +209,16 @@ test.for([
     // Connected throughout: without a connection, the expense would wait on this device.
     await page.context().request.post('/api/auth/login', { data: { email, password } });
     const refusal = page.waitForResponse((answer) => answer.request().method() === 'POST' && answer.status() === 409);
-    await form.getByRole('button', { name: 'Add Expense' }).click();
+    const send = form.getByRole('button', { name: 'Add Expense' });
+    await send.click();
     await refusal;
     // Who has signed in again before the page has heard it is asked to retry the same expense.
-    await form.locator('[aria-busy="true"]').waitFor({ state: 'detached' });
+    await expect.poll(() => send.isEnabled()).toBe(true);
     await form.getByRole('button', { name: 'Sign in again' }).click();
     await page.getByRole('textbox', { name: 'Password' }).fill(person.password);
     await page.keyboard.press('Enter');
     await form.getByText('nothing from this page is sent').waitFor({ state: 'detached' });
-    await form.getByRole('button', { name: 'Add Expense' }).click();
+    await send.click();
     await form.waitFor({ state: 'detached' });
     expect(await shop.owner.get('/expenses')).toMatchObject([{ amount: '654.50' }]);
     expect(new URL(page.url()).hash).toBe('#/expenses');

@@ -4,8 +4,9 @@ import { balances } from '../server/proved.ts';
 import { type Shop, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
-async function openHome(shop: Shop): Promise<Page> {
-  const page = await shop.open({ width: 360 });
+const openHome = async (shop: Shop) => showHome(await shop.open({ width: 360 }));
+
+async function showHome(page: Page): Promise<Page> {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => ZarlenInterfaceMode?.set('simple'));
   return page;
@@ -196,11 +197,18 @@ test('what lies in the drawer is counted once, also after the first sales, and s
 
   await step('people').getByRole('button', { name: 'Not needed' }).click();
   await page.getByRole('button', { name: 'Continue to Home' }).click();
-  const setup = (device: Page) => device.locator('#simpleHome [data-value="setup"]').count();
+  const setup = (device: Page) => device.locator('#simpleHome [data-value="setup"]');
   await expect.poll(() => amounts(page)).toContain('12,360.00');
-  expect(await setup(page)).toBe(0);
-  const other = await openHome(shop);
+  expect(await setup(page).count()).toBe(0);
+
+  // What was put aside elsewhere comes with the person's other choices, here only once the home has been drawn without them.
+  const other = await shop.open({ width: 360, path: 'about:blank' });
+  await other.route('**/api/auth/choices', async (route) => {
+    await setup(other).waitFor();
+    await route.continue();
+  });
+  await other.goto('/app.html');
+  await showHome(other);
   await expect.poll(() => amounts(other)).toContain('12,360.00');
-  // What was put aside elsewhere comes with the person's other choices.
-  await expect.poll(() => setup(other)).toBe(0);
+  await expect.poll(() => setup(other).count()).toBe(0);
 });

@@ -46,8 +46,8 @@ test('all code of a page is of one release', async ({ shop }) => {
 });
 
 test('a person has several devices, and each can lose its connection', async ({ shop }) => {
-  // The first sync of the books may be under way when the line is cut.
-  shop.expectError(/Failed to fetch|This device is offline/);
+  // The books may just be opening, or be in their first sync, when the line is cut.
+  shop.expectError(/Failed to fetch|This device is offline|SQL engine is not loaded/);
   const till = await shop.open();
   const phone = await shop.open({ phone: true });
   const whoAmI = () =>
@@ -66,6 +66,24 @@ test('a person has several devices, and each can lose its connection', async ({ 
     true,
     360,
   ]);
+});
+
+test('books that could not be opened, since the line was lost while the page loaded, open once it is back', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED|Failed to fetch|SQL engine is not loaded/);
+  const page = await shop.open();
+  const isOpen = () => page.evaluate(() => Boolean(ZarlenDB?.db));
+  await expect.poll(isOpen).toBe(true);
+  await page.route(/sql-wasm/, (route) => route.abort());
+  await page.reload();
+  const trouble = page.getByText('The books cannot be opened');
+  await trouble.waitFor();
+  await page.context().setOffline(true);
+  await page.unroute(/sql-wasm/);
+  await page.context().setOffline(false);
+  await expect.poll(isOpen).toBe(true);
+  await trouble.waitFor({ state: 'detached' });
 });
 
 test.fails('an error on a page fails the test', async ({ shop }) => {

@@ -60,9 +60,10 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   await keyboard.press('Enter');
   await till.getByText('Bill held · 1 on hold').waitFor();
   expect(await lines.count()).toBe(0);
+  // As an open one it was kept before.
   await expect
     .poll(() => till.evaluate(async () => (await ZarlenCommandDrafts?.loadCommandState('counter-held-bills')) ?? null))
-    .toHaveLength(1);
+    .toEqual([expect.not.objectContaining({ wasOpen: true })]);
   await till.reload();
   await comeBack(till);
   await expect.poll(() => till.locator('#posHoldN').textContent()).toBe('1');

@@ -1,12 +1,15 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
-import { brotliDecompressSync } from 'node:zlib';
+import { readFile, writeFile } from 'node:fs/promises';
+import { brotliDecompressSync, gunzipSync, gzipSync } from 'node:zlib';
 import { expect } from 'vitest';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { readFamilies } from '../../server/families.ts';
+import { bookTables } from '../../server/ledger/backup/book-tables.ts';
+import { openSnapshot, openSqlite } from '../../server/sqlite.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device, openShop, purchaseOf } from './ledger/device.ts';
+import { openUsualShop } from './usual-shop.ts';
 
 /** What people see of a business's books. */
 const booksOf = async (client: Client) => ({
@@ -20,13 +23,19 @@ const booksOf = async (client: Client) => ({
 const restore = (client: Client, backup: object, more: object = {}): Promise<Answer> =>
   client.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '', ...more });
 
-/** A file that somebody changed and that doesn't show it. */
-function forged({ checksum: _, ...content }: Answer, change: (content: Answer) => void): Answer {
+/** A file that was written otherwise than the books were, and that nobody has changed since. */
+function miswritten({ checksum: _, ...content }: Answer, change: (content: Answer) => void): Answer {
   const copy = structuredClone(content);
   change(copy);
-  copy.row_count = Object.values<Answer>(copy.data).reduce((sum, { rows }) => sum + rows.length, 0);
   return { ...copy, checksum: createHash('sha256').update(JSON.stringify(copy)).digest('hex') };
 }
+
+/** A file that somebody changed and that doesn't show it. */
+const forged = (backup: Answer, change: (content: Answer) => void): Answer =>
+  miswritten(backup, (content) => {
+    change(content);
+    content.row_count = Object.values<Answer>(content.data).reduce((sum, { rows }) => sum + rows.length, 0);
+  });
 
 const setCell = ({ columns, rows }: Answer, column: string, value: unknown, row = 0) => {
   rows[row][columns.indexOf(column)] = value;
@@ -100,23 +109,121 @@ test('a restore that is sent again, for want of an answer, takes nothing away th
 test('after a restore every address of a business that has used everything answers as before', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR', country_code: 'PK', registration_status: 'not_registered' });
   const shop = await openFullShop(owner);
-  const addresses = (await readFamilies())
-    .flatMap((family) => family.default)
-    .filter(({ method, path }) => method === 'GET' && !SPEAKS_OF_NOW.test(path))
-    .map(({ path }) => path.replace(/^(.+?)\/:\w+/, (_, root) => `${root}/${shop[root] ?? 'none'}`));
-  const answers = async () => {
-    const told = [];
-    for (const address of addresses) told.push([address, await (await owner.send('GET', address)).text()]);
-    return told;
-  };
-  const then = await answers();
+  const then = await answersTo(owner, shop);
   const backup = await owner.get('/backup');
   server.pass({ minutes: 1 });
   await owner.post('/customers', { name: 'Bilal' });
   await owner.post('/products', { name: 'Tea', purchase_price: '5', selling_price: '9', opening_qty: '7' });
   await restore(owner, backup);
-  expect(await answers()).toEqual(then);
+  expect(await answersTo(owner, shop)).toEqual(then);
 });
+
+test('what the server keeps of a usual shop comes back with every row and every report', async () => {
+  const { server, owner } = await openUsualShop();
+  const file = await server.bookOf(owner);
+  const answers = await answersTo(owner);
+  const tables = tablesIn(file);
+  expect(
+    answers.filter(([address, answer]) => /^.(reports|ledger)/.test(address) && answer.length > 300).length,
+  ).toBeGreaterThan(15);
+  const { id, row_count } = await owner.post('/cloud-backups', {});
+  const [sale] = await owner.get('/sales');
+  await owner.post(`/sales/${sale.id}/reverse`, { with_payments: true });
+  await owner.post('/customers', { name: 'Bilal' });
+  expect(await restore(owner, await owner.get(`/cloud-backups/${id}`))).toEqual({ restored_rows: row_count });
+  expect(tablesIn(file)).toEqual(tables);
+  expect(await answersTo(owner)).toEqual(answers);
+});
+
+test('kept backups that lack rows are told and not offered, and a whole one takes their place', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  await till.do(['sale', sale('2')]);
+  // With daily backups off, too: who keeps some by hand relies on them.
+  const other = await server.signUp();
+  await other.post('/cloud-backups', {});
+  await owner.put('/settings', { auto_backup: '1' });
+  server.pass({ days: 1 });
+  const historyOf = async (client: Client): Promise<Answer[]> => (await client.get('/backup/history')).backups;
+  await expect.poll(() => historyOf(owner)).toHaveLength(1);
+  for (let again = 0; again < 2; again += 1) await owner.post('/cloud-backups', {});
+
+  // As releases until January 2027 left them.
+  const lines = ({ data }: Answer) => data.journal_lines.rows;
+  const lackOne = ({ data }: Answer) => data.accounts.rows.pop();
+  const repeatOne = (content: Answer) => lines(content).splice(2, 0, lines(content)[0]);
+  const files = [await server.bookOf(owner), await server.bookOf(other)];
+  await server.restart(async () => {
+    for (const file of files) {
+      const book = openSqlite(file);
+      const kept = book.all('SELECT id FROM server_cloud_backups ORDER BY id');
+      for (const [at, { id }] of kept.entries()) {
+        const path = file.replace(/sqlite$/, `backup-${id}`);
+        const backup = JSON.parse(gunzipSync(await readFile(path)).toString());
+        const packed = gzipSync(JSON.stringify(miswritten(backup, at === 1 ? repeatOne : lackOne)));
+        await writeFile(path, at === 2 ? packed.subarray(0, -100) : packed);
+      }
+      book.run('UPDATE server_cloud_backups SET is_whole = NULL');
+      book.close();
+    }
+  });
+  const statesOf = async (client: Client) =>
+    (await historyOf(client)).map(({ origin, is_whole }) => [origin, is_whole]);
+  await expect
+    .poll(() => statesOf(other))
+    .toEqual([
+      ['automatic', true],
+      ['manual', false],
+    ]);
+  // A row that stands there twice does no harm.
+  await expect
+    .poll(() => statesOf(owner))
+    .toEqual([
+      ['automatic', true],
+      ['manual', false],
+      ['manual', true],
+      ['automatic', false],
+    ]);
+  const [newest, damaged, repeated, lacking] = await historyOf(owner);
+  const { backups } = await owner.get('/cloud-backups');
+  expect(backups.map(({ expired }: Answer) => expired)).toEqual([false, true, false, true]);
+  for (const { id } of [damaged, lacking]) {
+    await expect(owner.get(`/cloud-backups/${id}`)).rejects.toMatchObject({ status: 409, code: 'BACKUP_INCOMPLETE' });
+  }
+  const then = await booksOf(owner);
+  const proved = await server.signIn(owner);
+  for (const { id, row_count } of [newest, repeated]) {
+    expect(await restore(proved, await owner.get(`/cloud-backups/${id}`))).toEqual({ restored_rows: row_count });
+    expect(await booksOf(owner)).toEqual(then);
+  }
+});
+
+/** What every address answers. Those about one record are asked about that of `shop`. */
+async function answersTo(owner: Client, shop: Readonly<Record<string, string>> = {}): Promise<[string, string][]> {
+  const addresses = (await readFamilies())
+    .flatMap((family) => family.default)
+    .filter(({ method, path }) => method === 'GET' && !SPEAKS_OF_NOW.test(path))
+    .map(({ path }) => path.replace(/^(.+?)\/:\w+/, (_, root) => `${root}/${shop[root] ?? 'none'}`))
+    .flatMap((path) => (path.startsWith('/reports/') ? [path, path + SPAN] : [path]));
+  const told: [string, string][] = [];
+  for (const address of addresses) told.push([address, await (await owner.send('GET', address)).text()]);
+  return told;
+}
+
+const SPAN = '?from=2026-01-01&to=2026-03-31&as_of=2026-03-31&g=month&days=30';
+
+/** The rows of each table that a backup holds, and their digest, but for what devices are told anew. */
+function tablesIn(file: string): Record<string, string> {
+  const book = openSnapshot(file);
+  const digestOf = (table: string) => {
+    const rows = book.all(`SELECT * FROM ${table}`).map(({ server_seq: _, ...row }) => JSON.stringify(row));
+    return `${rows.length} ${createHash('sha256').update(rows.sort().join()).digest('hex')}`;
+  };
+  const tables = bookTables(book).filter((table) => !['server_ledger', 'payment_allocation_history'].includes(table));
+  const digests = tables.map((table) => [table, digestOf(table)]);
+  book.close();
+  return Object.fromEntries(digests);
+}
 
 /** Who did what, how devices stand, and when the answer was made. */
 const SPEAKS_OF_NOW =
@@ -136,6 +243,10 @@ test('a backup that can not be right is named and changes nothing', async ({ ser
     [/not a backup/, { tenant_id: backup.tenant_id }],
     [/not a backup/, { ...backup, data: { sales: {} } }],
     [/changed or damaged/, { ...backup, created_at: '2020-01-01T00:00:00.000Z' }],
+    [
+      /release that saved it left them out/,
+      miswritten(backup, ({ data }) => data.journal_lines.rows.splice(1, 1, data.journal_lines.rows[0])),
+    ],
     [/another business/, await other.get('/backup')],
     [/another business/, forged(backup, ({ data }) => setCell(data.parties, 'tenant_id', randomUUID()))],
     [/newer release/, forged(backup, (content) => content.steps.push('2030-01-01 later'))],

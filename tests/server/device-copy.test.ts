@@ -9,11 +9,13 @@ import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { id, record } from '../../server/http/read.ts';
 import { defineRoutes, post } from '../../server/http/route.ts';
 import { eraseContact } from '../../server/ledger/compliance/erase-contact.ts';
+import { makeCopy } from '../../server/ledger/sync/make-copy.ts';
 import { openSql } from '../database/book.ts';
 import { readsWhole } from '../growing-book.ts';
 import { applyPage } from '../sync/appliers/feed.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, type Client, startTestServer, type TestServer } from './harness.ts';
+import { openUsualShop } from './usual-shop.ts';
 
 const erasing = {
   default: defineRoutes(
@@ -64,21 +66,9 @@ test('a copy has every row that a new device would make of the feed', async () =
   await owner.post('/opening-balances', { warehouse_id: godown, lines: [stock, { account_id: equity, credit: '60' }] });
   const copy = await nextCopy();
 
-  const { tenant_id } = await owner.get('/auth/me');
-  const sql = openSql();
-  const device = new LocalDatabase(sql, {
-    tenantId: tenant_id,
-    userId: 'owner',
-    deviceId: 'phone',
-    functionalCurrency: 'PKR',
-  });
-  device.migrate();
+  const { device, sql, tenant_id } = await newDevice();
   const prepare = vi.spyOn(Reflect.getPrototypeOf(sql.getDb()) as { prepare(sql: string): unknown }, 'prepare');
-  for (let isMore = true; isMore; ) {
-    const { changes, cursor, has_more } = await owner.get(`/sync/pull?since=${device.cursor()}`);
-    applyPage(device, changes, cursor);
-    isMore = has_more;
-  }
+  while (await pullPage(device));
   const statements = new Set(prepare.mock.calls.map(([text]) => text));
   prepare.mockRestore();
   const slower = [...statements].flatMap((text) => readsWhole(sql, text));
@@ -86,10 +76,7 @@ test('a copy has every row that a new device would make of the feed', async () =
 
   const opened = device.db.get('SELECT warehouse_id FROM stock_movements WHERE product_id = ?', [oil]);
   expect(opened, 'goods lie where the business had them').toEqual({ warehouse_id: godown });
-  expect(filledTables(copy)).toEqual([...filledTables(device.db), 'copy_state'].sort());
-  for (const table of filledTables(device.db)) {
-    expect([table, rowsOf(copy, table)]).toEqual([table, rowsOf(device.db, table)]);
-  }
+  expectSameBook(copy, device);
   expect(copy.get('SELECT * FROM copy_state')).toMatchObject({ tenant_id, data_epoch: 0, upto: device.cursor() });
   const lists = await owner.send('GET', '/sync/copy/lists?data_epoch=0');
   const [first = '', ...lines] = (await lists.text()).split('\n');
@@ -98,6 +85,45 @@ test('a copy has every row that a new device would make of the feed', async () =
   expect(lines.slice(-2)).toEqual(['', '']);
   expect(COPY_TABLES).toEqual(expect.arrayContaining(filledTables(device.db)));
 });
+
+test('a copy of a usual shop, and one who was away meanwhile, have the same book', async () => {
+  ({ server, owner } = await openUsualShop());
+  const { device, tenant_id } = await newDevice();
+  for (let page = 0; page < 10; page += 1) await pullPage(device);
+  const goods: Answer[] = await owner.get('/products?limit=60');
+  const items = goods.map(({ id }) => ({ product_id: id, qty: '1', unit_price: '9' }));
+  const { id } = await owner.post('/sales', { items });
+  await owner.post(`/sales/${id}/reverse`, {});
+  while (await pullPage(device));
+  const file = await server.bookOf(owner);
+  const tenant = { id: tenant_id, currency: 'PKR', timezone: 'Asia/Karachi' };
+  await makeCopy({ file, copy: file.replace(/sqlite$/, 'devices'), tenant });
+  expectSameBook(await nextCopy(), device);
+});
+
+/** A device of the owner that holds nothing yet. */
+async function newDevice() {
+  const { tenant_id } = await owner.get('/auth/me');
+  const sql = openSql();
+  const identity = { tenantId: tenant_id, userId: 'owner', deviceId: 'phone', functionalCurrency: 'PKR' };
+  const device = new LocalDatabase(sql, identity);
+  device.migrate();
+  return { device, sql, tenant_id };
+}
+
+/** Takes the next changes, and says whether there are more. */
+async function pullPage(device: LocalDatabase): Promise<boolean> {
+  const { changes, cursor, has_more } = await owner.get(`/sync/pull?since=${device.cursor()}`);
+  applyPage(device, changes, cursor);
+  return has_more;
+}
+
+function expectSameBook(copy: SqliteLike, { db }: LocalDatabase): void {
+  expect(filledTables(copy)).toEqual([...filledTables(db), 'copy_state'].sort());
+  for (const table of filledTables(db)) {
+    expect([table, rowsOf(copy, table)]).toEqual([table, rowsOf(db, table)]);
+  }
+}
 
 /** Without those that every book has of its own. */
 const filledTables = (db: SqliteLike) =>

@@ -491,6 +491,16 @@ test('what another thread writes counts at once: a long list that brings stock, 
   await sell('5');
 });
 
+test('people who are called alike stay apart, however long their list takes', async ({ server }) => {
+  const owner = await server.signUp();
+  const rows = Array.from({ length: 4_000 }, (_, at) => ({ name: `محمد علی ${at % 800}` }));
+  const add = async () => counted(await owner.post('/import/customers', { rows }));
+  expect([await add(), await add()]).toEqual([
+    [4_000, 0, 0, 0],
+    [0, 0, 4_000, 0],
+  ]);
+});
+
 test('a long list comes in by short steps, between which the tills sell', async ({ server }) => {
   const owner = await server.signUp();
   const { id: product_id } = await owner.post('/products', { ...sugar, opening_qty: '5' });

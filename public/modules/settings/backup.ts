@@ -6,7 +6,7 @@ import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { type DeliveryResult, saveFile } from '../../core/save-file.ts';
 import { downloadFile, fmt, html, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { isFilledText, must, readRows, recordOf } from '../../services/answers/answer-reading.ts';
+import { asSent, isFilledText, must, readRows, recordOf } from '../../services/answers/answer-reading.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { withProgress } from '../../services/imports/backup-progress.ts';
 import { fetchBackup } from '../../services/imports/restore-backup.ts';
@@ -160,13 +160,18 @@ const readSnapshot = recordOf(
 
 const HISTORY_INCOMPLETE = 'Backup list is incomplete';
 const filled = must(isFilledText, HISTORY_INCOMPLETE);
-const readKept = recordOf({ id: filled, origin: filled, created_at: filled }, HISTORY_INCOMPLETE);
+const readKept = recordOf(
+  { id: filled, origin: filled, created_at: filled, ...asSent('is_whole') },
+  HISTORY_INCOMPLETE,
+);
 type KeptBackup = ReturnType<typeof readKept>;
 
 function keptBackups(answer: unknown): KeptBackup[] {
   const { backups } = validators.requiredObject(answer, 'GET /backup/history', ['backups']);
   return readRows(validators.requiredArray(backups, 'GET /backup/history.backups'), readKept);
 }
+
+const OWN_FILES = 'Some backups are incomplete. A file that you saved in those days may be, too: save a new one.';
 
 const ORIGINS: Readonly<Record<string, string>> = { automatic: 'Automatic', manual: 'By hand' };
 
@@ -177,11 +182,21 @@ const historyTable = recordTable<KeptBackup>('Backup history', [
     below: { title: 'Number', cell: ({ id }) => id },
   },
   { title: 'Origin', cell: ({ origin }) => (ORIGINS[origin] ? inMarkup(ORIGINS[origin]) : ownText(origin)) },
-  { title: 'Actions', cell: () => rowActions(rowAction('kept', 'Download', { icon: 'download' })) },
+  {
+    title: 'Actions',
+    cell({ is_whole }) {
+      if (is_whole === null) return inMarkup('Not checked yet');
+      if (is_whole === false) return inMarkup('This backup is incomplete and can’t be restored.');
+      return rowActions(rowAction('kept', 'Download', { icon: 'download' }));
+    },
+  },
 ]);
 
 function drawHistory(host: HTMLElement, history: readonly KeptBackup[] | undefined): void {
   host.replaceChildren();
   if (history?.length) historyTable.draw(host, { rows: history });
   else host.innerHTML = ui.empty({ icon: 'archive', title: 'No backups yet.' });
+  if (history?.some(({ is_whole }) => is_whole === false)) {
+    host.insertAdjacentHTML('afterbegin', html`<p class="note">${inMarkup(OWN_FILES)}</p>`);
+  }
 }

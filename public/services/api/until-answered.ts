@@ -6,7 +6,8 @@ const LONGEST_WAIT_MS = 60_000;
 const SERVER_IS_BACK = 'zarlen:server-reached';
 /** Many devices hear that at the same moment. */
 const SPREAD_MS = 1_000;
-const MAY_BE_BACK = ['online', SERVER_IS_BACK, 'visibilitychange'] as const;
+/** When the server may answer again, or a person is back. */
+export const MAY_BE_BACK = ['online', SERVER_IS_BACK, 'visibilitychange'] as const;
 
 /**
  * Asks the server again until there is an answer, for a question that a page asks by itself: nobody would press a button for it,

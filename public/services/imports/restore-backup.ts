@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
-import { type Phrase, say } from '../../core/phrases.ts';
+import { type Phrase, say, sayFilled } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
@@ -58,7 +58,12 @@ export async function checkBackup(backup: Blob): Promise<BackupCheck> {
   const answer = await globalThis.ZarlenUploader?.post('/backup/verify', backup);
   const { valid, problems, warnings, summary } = isRecord(answer) ? answer : {};
   if (!Array.isArray(problems) || !Array.isArray(warnings)) throw new Error(say('Verification result is incomplete'));
-  return { valid: valid === true, problems, warnings, summary: isRecord(summary) ? summary : {} };
+  return {
+    valid: valid === true,
+    problems: problems.map((one) => sayFilled(String(one))),
+    warnings,
+    summary: isRecord(summary) ? summary : {},
+  };
 }
 
 /** How much there is in a backup, and of when. */

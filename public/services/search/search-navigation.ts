@@ -1,4 +1,5 @@
 import { personsPlace } from '../../core/persons-place.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { pageOf } from '../../shared/pages.ts';
@@ -88,23 +89,25 @@ export function createSearchNavigation(
       home(null, address);
     } else {
       home(search?.page ?? visitHere()?.page ?? null, location.hash);
-      if (search) searchAgain(search, dodevaVearchReturn?.key);
+      if (search) searchAgain(search);
     }
     // Only a link leads to an entry that nobody has noted, so the page with the link lies behind it.
     noteShown(dodevaVhellPage?.previous ?? true);
     drawn = place();
   }
 
-  function searchAgain(search: SearchStart, key: string | undefined): void {
+  function searchAgain(search: SearchStart): void {
     const field = searchInput();
     if (!field) return;
     field.value = search.query;
     // A phone would open its keyboard for nothing.
     if (!search.query) return;
     const at = personsPlace();
-    timers.after(0, () => {
-      if (searches.find(key) !== search || !field.isConnected) return;
-      at.leadTo(field);
+    // The page takes the focus with its first frame, which would close the results.
+    onceShown(timers, () => {
+      // Whoever has gone on by then isn't taken back to the search.
+      const isThere = searches.find(historyMarks().dodevaVearchReturn?.key) === search && field.isConnected;
+      if (!isThere || !at.leadTo(field)) return;
       field.dispatchEvent(new Event('input', { bubbles: true }));
     });
   }

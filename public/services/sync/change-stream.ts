@@ -138,6 +138,8 @@ export function createChangeStream(
     });
     line.addEventListener('rights', () => {
       if (!isCurrent(attempt)) return;
+      // The list of tools that was read a moment ago is that from before.
+      globalThis.ZarlenUploader?.forgetKeptReads();
       rightsChanged();
       listener.rightsChanged?.();
     });

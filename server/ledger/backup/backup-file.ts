@@ -1,14 +1,16 @@
 import { createHash } from 'node:crypto';
-import { createWriteStream, rmSync } from 'node:fs';
+import { createReadStream, createWriteStream, rmSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
-import { createGzip } from 'node:zlib';
+import { setImmediate } from 'node:timers/promises';
+import { createGunzip, createGzip } from 'node:zlib';
 import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
-import type { JsonFile } from '../../http/json-file.ts';
+import { JsonFile } from '../../http/json-file.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
-import { openSnapshot } from '../../sqlite.ts';
+import { dropPassing, openSnapshot } from '../../sqlite.ts';
 import type { BookForm } from '../../store/businesses.ts';
+import { needRoom } from '../../store/room.ts';
 import { bookTables, columnsOf } from './book-tables.ts';
 
 /**
@@ -29,24 +31,33 @@ type Row = readonly SqlValue[];
 
 const FORMAT = 'zarlen-backup-v1';
 const NOT_WHOLE = 'This file is not a backup of Zarlen, or it is not complete.';
+const NOT_ALL =
+  'Some records are missing from this backup: the release that saved it left them out. It can’t be restored. Save a new one.';
 const ROWS_AT_ONCE = 500;
 const CHUNK = 256 * 1024;
 
-/** Makes the backup of a business, packed, as the book stands now. Whoever asks for the file moves or removes it. */
-export async function makeBackup(
-  { tenant, businesses, now }: Pick<Call, 'tenant' | 'businesses' | 'now'>,
-  packed = businesses.newPassingFile(),
-): Promise<string> {
+/**
+ * Makes the backup of a business, packed, as the book stands now. Whoever asks for the file moves or removes it. One that the server
+ * keeps is read to its end before it counts. One that is only sent, as `parcel`, isn't: that would take as long again, and more room
+ * than a full disk has.
+ */
+export async function makeBackup(call: Keeper & Pick<Call, 'now'>, parcel?: string): Promise<string> {
+  const { tenant, businesses, now } = call;
+  const packed = parcel ?? businesses.newPassingFile();
   const work = `backup ${tenant.id}` as const;
+  const tell = (done: number) => businesses.works.tell(work, parcel ? done : done / 2);
   try {
     const book = openSnapshot(businesses.fileOf(tenant.id));
     try {
-      const pieces = piecesOfBackup({ book, tenant, now }, (done) => businesses.works.tell(work, done));
+      const pieces = piecesOfBackup({ book, tenant, now }, tell);
       await pipeline(inChunks(pieces), createGzip({ level: 3 }), createWriteStream(packed, { mode: 0o600 }));
-      return packed;
     } finally {
       book.close();
     }
+    if (!parcel && !(await isWholeBackup(call, packed, (done) => tell(1 + done)))) {
+      throw new Error('The backup that was made lacks some of the records');
+    }
+    return packed;
   } catch (error) {
     rmSync(packed, { force: true });
     throw error;
@@ -54,6 +65,8 @@ export async function makeBackup(
     businesses.works.end(work);
   }
 }
+
+type Keeper = Pick<Call, 'tenant' | 'businesses'>;
 
 /** Joins short pieces: each one that is packed takes a turn of its own, however short it is. */
 function* inChunks(pieces: Iterable<string>): Generator<string> {
@@ -102,6 +115,7 @@ function* piecesOfBackup(
     }
     yield checked(']}');
   }
+  if (written !== row_count) throw new Error(`The backup has ${written} rows, and the books have ${row_count}`);
   yield checked('}');
   hash.update('}');
   yield `,"checksum":"${hash.digest('hex')}"}`;
@@ -122,7 +136,8 @@ function momentOf(book: SqliteLike, asked: Date): string {
 /** Some rows at a time, in the order in which they were written, which lists show. */
 function* readTable(book: SqliteLike, table: string): Generator<Row[]> {
   const columns = columnsOf(book, table);
-  const key = keyOf(book, table);
+  // The name of a column with its table. Without that, `ORDER BY` takes it for the text below, in which 10 comes before 2.
+  const key = keyOf(book, table).map((name) => `${table}.${name}`);
   const cells = columns.map(({ name, type }) =>
     type === 'INTEGER'
       ? `CASE typeof(${name}) WHEN 'integer' THEN CAST(${name} AS TEXT) ELSE ${name} END AS ${name}`
@@ -163,8 +178,8 @@ export class BackupProblem extends Error {
   }
 }
 
-/** What is done with a table of a backup. Its rows are read as they are asked for. */
-type TakeTable = (table: string, columns: readonly string[], rows: Iterable<Row>) => void;
+/** What is done with a table of a backup, in steps. Its rows are read as they are asked for. */
+type TakeTable = (table: string, columns: readonly string[], rows: Iterable<Row>) => Iterable<void>;
 /** Hears the text over which the checksum goes. */
 type Hear = (text: string) => unknown;
 
@@ -178,24 +193,87 @@ export interface Measured {
 }
 
 /** Reads a backup to its end and keeps nothing but its head. */
-export function measureBackup(json: JsonFile): Measured {
+export const measureBackup = (json: JsonFile): Measured => finish(measure(json));
+
+function* measure(json: JsonFile): Generator<void, Measured> {
   const hash = createHash('sha256');
   let [rows, tables] = [0, 0];
-  const count: TakeTable = (_table, _columns, all) => {
+  const count: TakeTable = function* (table, _columns, all) {
     const before = rows;
-    for (const _ of all) rows += 1;
+    for (const _ of withoutRepeats(table, all)) {
+      rows += 1;
+      if (rows % ROWS_AT_ONCE === 0) yield;
+    }
     if (rows > before) tables += 1;
   };
-  const head = readBackup(json, count, (text) => hash.update(text));
+  const head = yield* readBackup(json, count, (text) => hash.update(text));
   return { head, checksum: hash.digest('hex'), rows, tables };
 }
 
-/** What it says of itself, where it is whole, of this business and of a release that this one knows. */
-export function checkHead({ tenant, book }: ReadCall, { head, checksum, rows }: Measured): BackupHead {
-  if (!isHead(head)) refuseFile();
-  if (checksum !== head.checksum || head.row_count !== rows) {
-    throw new BackupProblem('This file was changed or damaged since it was saved.');
+/** Whether a packed backup has all of its rows. It is read in short steps, between which the shops get their answers. */
+export async function isWholeBackup(
+  { tenant, businesses }: Keeper,
+  packed: string,
+  tell = (_done: number) => {},
+): Promise<boolean> {
+  needRoom(businesses.fileOf(tenant.id), 1);
+  const unpacked = businesses.newPassingFile();
+  try {
+    await pipeline(createReadStream(packed), createGunzip(), createWriteStream(unpacked, { mode: 0o600 }));
+    const json = new JsonFile(unpacked, tell);
+    try {
+      const steps = measure(json);
+      let step = steps.next();
+      for (; !step.done; step = steps.next()) await setImmediate();
+      checkWhole(step.value);
+      return true;
+    } finally {
+      json.close();
+    }
+  } catch (error) {
+    if (error instanceof BackupProblem || error instanceof SyntaxError || isUnreadable(error)) return false;
+    throw error;
+  } finally {
+    dropPassing(unpacked);
   }
+}
+
+/** The file is gone, or can't be unpacked. */
+const isUnreadable = (error: unknown) =>
+  error instanceof Error && 'code' in error && /^(?:ENOENT$|Z_)/.test(String(error.code));
+
+/** Takes all steps at once. */
+function finish<T>(steps: Generator<void, T>): T {
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+/** Whose rows are the lines of documents. The document's id comes first, and all lines of one stand together. */
+const LINES: ReadonlySet<string> = new Set(['journal_lines', 'sale_items']);
+
+/**
+ * Releases until January 2027 wrote some lines of long documents twice, and left others out. Without the second of two, a backup that
+ * lacks none is whole.
+ */
+function* withoutRepeats(table: string, rows: Iterable<Row>): Generator<Row> {
+  if (!LINES.has(table)) return yield* rows;
+  const lines = new Set<string>();
+  let document: SqlValue | undefined;
+  for (const row of rows) {
+    if (row[0] !== document) lines.clear();
+    document = row[0];
+    const line = JSON.stringify(row);
+    if (lines.has(line)) continue;
+    lines.add(line);
+    yield row;
+  }
+}
+
+/** What it says of itself, where it is whole, of this business and of a release that this one knows. */
+export function checkHead({ tenant, book }: ReadCall, measured: Measured): BackupHead {
+  const head = checkWhole(measured);
   if (head.tenant_id !== tenant.id) throw new BackupProblem('This backup belongs to another business.');
   if (head.currency !== tenant.currency)
     throw new BackupProblem(['This backup is in {currency}.', { currency: head.currency }]);
@@ -203,6 +281,14 @@ export function checkHead({ tenant, book }: ReadCall, { head, checksum, rows }: 
   if (head.schema > LOCAL_SCHEMA_VERSION || head.steps.some((step) => !known.has(step))) {
     throw new BackupProblem('This backup was made by a newer release. Update the server first.');
   }
+  return head;
+}
+
+function checkWhole({ head, checksum, rows }: Measured): BackupHead {
+  if (!isHead(head)) refuseFile();
+  if (checksum !== head.checksum) throw new BackupProblem('This file was changed or damaged since it was saved.');
+  // Nobody has changed it since, so it was written like that.
+  if (head.row_count !== rows) throw new BackupProblem(NOT_ALL);
   return head;
 }
 
@@ -230,14 +316,14 @@ const HEAD: ReadonlySet<string> = new Set<keyof BackupHead | 'checksum' | 'data'
 /** Stands in a head for what was read of the data. */
 const READ = Symbol('read');
 
-function readBackup(json: JsonFile, take: TakeTable, hear: Hear): Record<string, unknown> {
+function* readBackup(json: JsonFile, take: TakeTable, hear: Hear): Generator<void, Record<string, unknown>> {
   const head: Record<string, unknown> = {};
   let before = '{';
   for (const name of json.members()) {
     const isChecked = name !== 'checksum';
     if (isChecked) hear(`${before}${JSON.stringify(name)}:`);
     if (name === 'data' && json.next() === '{') {
-      readTables(json, take, hear);
+      yield* readTables(json, take, hear);
       head[name] = READ;
     } else {
       const value = json.value();
@@ -250,7 +336,7 @@ function readBackup(json: JsonFile, take: TakeTable, hear: Hear): Record<string,
   return head;
 }
 
-function readTables(json: JsonFile, take: TakeTable, hear: Hear): void {
+function* readTables(json: JsonFile, take: TakeTable, hear: Hear): Generator<void, void> {
   let before = '{';
   for (const table of json.members()) {
     const members = json.next() === '{' ? json.members() : refuseFile();
@@ -260,7 +346,7 @@ function readTables(json: JsonFile, take: TakeTable, hear: Hear): void {
     }
     hear(`${before}${JSON.stringify(table)}:{"columns":${JSON.stringify(columns)},"rows":[`);
     before = ',';
-    take(table, columns, readRows(json, columns.length, hear));
+    yield* take(table, columns, readRows(json, columns.length, hear));
     if (!members.next().done) refuseFile();
     hear(']}');
   }
@@ -294,9 +380,10 @@ export function fillBook(book: SqliteLike, json: JsonFile): void {
       throw new BackupProblem(['This backup holds records that this release doesn\'t know ("{table}").', { table }]);
     }
     const insert = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
-    for (const row of rows) insertRow(book, table, insert, row);
+    for (const row of withoutRepeats(table, rows)) insertRow(book, table, insert, row);
+    return [];
   };
-  book.transaction(() => readBackup(json, fill, () => {}));
+  book.transaction(() => finish(readBackup(json, fill, () => {})));
 }
 
 function insertRow(book: SqliteLike, table: string, insert: string, row: Row): void {

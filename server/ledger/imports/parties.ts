@@ -36,8 +36,10 @@ export const importCustomers = partyImport('customer');
 export const importSuppliers = partyImport('supplier');
 
 function partyImport(type: PartyType): RowImport {
-  return rowImport(party, (call) => {
-    const find = partyFinder(call, type);
+  return rowImport(party, (call, met) => {
+    const listed = new Set(met);
+    const isListed = ({ id }: SqlRow) => listed.has(String(id));
+    const find = partyFinder(call, type, isListed);
     const openings = postedOpenings(call);
     const alike = personFinder(liveParties(call, type), (known) => ({
       name: known.display_name,
@@ -56,10 +58,12 @@ function partyImport(type: PartyType): RowImport {
         credit_limit_minor,
       });
       const known = find(row);
-      const same = known || row.is_other ? undefined : alike({ name, phone, opening });
+      const same = known || row.is_other ? undefined : alike({ name, phone, opening }, isListed);
       if (same) refuse(409, 'PARTY_ALIKE', [ALIKE, { name: String(same.display_name) }]);
+      const partyId = String(known?.id ?? row.id ?? uuidv7());
+      listed.add(partyId);
+      met.push(partyId);
       if (!known) {
-        const partyId = row.id ?? uuidv7();
         const { currency } = call.tenant;
         createMaster(call, 'party', partyId, {
           ...terms,
@@ -73,7 +77,6 @@ function partyImport(type: PartyType): RowImport {
         return 'created';
       }
 
-      const partyId = String(known.id);
       if (known.archived_at)
         refuse(409, 'PARTY_ARCHIVED', ['{name} is archived.', { name: String(known.display_name) }]);
       const isChanged = editMaster(call, 'party', partyId, terms);
@@ -117,9 +120,13 @@ function keepReference({ book }: Call, type: PartyType, row: PartyRow, partyId: 
 
 /**
  * Finds the party for which a row stands: by its id, by what another system calls it, or by name and telephone number. Parties
- * that came with a list are known by their ids alone, for a list may name two people alike.
+ * that came with a list are known by their ids alone, for a list may name two people alike. No party stands for two rows.
  */
-function partyFinder(call: Call, type: PartyType): (row: PartyRow) => SqlRow | undefined {
+function partyFinder(
+  call: Call,
+  type: PartyType,
+  isListed: (party: SqlRow) => boolean,
+): (row: PartyRow) => SqlRow | undefined {
   const byName = new Map<string, SqlRow[]>();
   for (const row of liveParties(call, type)) {
     if (isFromList(String(row.id))) continue;
@@ -134,11 +141,8 @@ function partyFinder(call: Call, type: PartyType): (row: PartyRow) => SqlRow | u
     const found = known.find((party) => party && party.party_type === type && party.sync_state !== 'deleted');
     if (found || row.is_other) return found;
     const named = byName.get(normalizeSearch(row.name)) ?? [];
-    const at = named.findIndex(
-      ({ phone }) => !phoneDigits(phone) || !phoneDigits(row.phone) || phoneDigits(phone) === phoneDigits(row.phone),
-    );
-    // No party stands for two rows.
-    return at < 0 ? undefined : named.splice(at, 1)[0];
+    const [wanted, isSame] = [phoneDigits(row.phone), (phone: string) => !phone || !wanted || phone === wanted];
+    return named.find((party) => !isListed(party) && isSame(phoneDigits(party.phone)));
   };
 }
 

@@ -31,7 +31,7 @@ export interface RowResult {
 }
 
 /** What became of each row, in their order. */
-type Outcome = readonly (readonly [Taken | 'rejected', RowResult])[];
+type Outcome = readonly (readonly [Taken | 'rejected', RowResult, met?: readonly string[]])[];
 
 type ImportCall = Call & {
   readonly body: { readonly import_id: string | undefined; readonly check_only: boolean | undefined };
@@ -65,7 +65,7 @@ export function takeList(
       const before = acceptedAnswer(book, step);
       if (before) return JSON.parse(before.answer);
       isOver = true;
-      const take = () => takeStep(call, list, done.length);
+      const take = () => takeStep(call, list, done);
       const taken = body.check_only ? rehearse(book, take) : take();
       bindAnswer(book, step, { status: 200, answer: JSON.stringify(taken) }, now);
       return taken;
@@ -96,12 +96,15 @@ export function takeList(
 }
 
 /** Takes as many rows as a moment allows, one by one: one that is refused leaves nothing behind and stops no other. */
-function takeStep(call: ImportCall, { kind, rows, as }: ImportedList, before: number): Outcome {
-  const take = kind(call);
+function takeStep(call: ImportCall, { kind, rows, as }: ImportedList, done: Outcome): Outcome {
+  const met = done.flatMap(([, , ids = []]) => ids);
+  const take = kind(call, met);
   const until = performance.now() + STEP_MS;
   const outcome: Outcome[number][] = [];
-  for (const content of rows.slice(before)) {
-    outcome.push(takeRow(call, () => take(content), before + outcome.length + 1, as));
+  for (const content of rows.slice(done.length)) {
+    const before = met.length;
+    const [taken, result] = takeRow(call, () => take(content), done.length + outcome.length + 1, as);
+    outcome.push([taken, result, met.slice(before)]);
     if (performance.now() >= until) break;
   }
   return outcome;

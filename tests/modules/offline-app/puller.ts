@@ -85,7 +85,7 @@ export async function openPuller() {
     shownPage: () => 'dashboard',
     untilPause: vi.fn(async () => {}),
     refreshFromLedger: vi.fn(),
-    learnServerTaxRate: vi.fn(async () => true),
+    learnTaxAfresh: vi.fn(),
   };
   const pull = (context: Parameters<typeof installPull>[0]) =>
     installPull(context, FakeLine as unknown as typeof EventSource);

@@ -3,6 +3,7 @@ import { element } from '../../../core/element.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { BOOK_DAMAGED } from '../../../local/image-store.ts';
+import { MAY_BE_BACK } from '../../../services/api/until-answered.ts';
 import { discardDeviceBook } from '../../../services/book/device-copy.ts';
 import { OPENED_TOO_LATE } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
@@ -13,7 +14,8 @@ import { KEY_LOST } from './unread-book.ts';
 
 /**
  * Says above every page that the device's book did not open, for as long as it stays closed: without it nothing can be sold,
- * and nobody knows what waits. Mostly it is open in another tab, so coming back to this one is reason enough to try again.
+ * and nobody knows what waits. Mostly it is open in another tab, or the line was lost while the page still loaded what opens it:
+ * coming back to this tab is reason enough to try again, and so is a server that answers again.
  */
 export function tellBookTrouble(shell: Shell): void {
   const { $, platform } = shell;
@@ -25,6 +27,8 @@ export function tellBookTrouble(shell: Shell): void {
 
   /** What kept one of the two books closed did the same to the other. */
   async function openBoth(open: () => Promise<unknown>): Promise<void> {
+    // Somebody may just be asked whether to give this copy up.
+    if (retry.disabled) return;
     const done = busy(retry);
     await open();
     const identity = globalThis.ZarlenTenantSession?.context();
@@ -51,11 +55,12 @@ export function tellBookTrouble(shell: Shell): void {
     if (reason.textContent !== why) tell(reason, why);
     if (!note.isConnected) $('#main')?.prepend(note);
   });
-  listen(page, 'visibilitychange', () => {
+  const tryAgain = () => {
     if (note.isConnected && page.document.visibilityState === 'visible') {
       void openBoth(async () => globalThis.__zarlenBootCanonicalDatabase?.());
     }
-  });
+  };
+  for (const event of MAY_BE_BACK) listen(page, event, tryAgain);
   for (const event of ['zarlen:book-ready', 'zarlen:tenant-reset'] as const) listen(page, event, () => note.remove());
 }
 

@@ -72,12 +72,8 @@ export function cashHeld(shell: Shell): MoneyHeld[] {
 
 /** Whether somebody has said what lay in a drawer or at a bank when the shop began. */
 export function hasMoneyOpening(shell: Shell): boolean {
-  const codes = shell.cashCodes();
-  const { rows } = shell.canonicalRead().financialReport({ to: shell.isoToday() });
-  return rows.some(
-    ({ code, debitMinor, creditMinor, periodNetDebitMinor }) =>
-      codes.includes(code) && BigInt(debitMinor) - BigInt(creditMinor) !== BigInt(periodNetDebitMinor),
-  );
+  const { accountBalanceByCode: balance } = shell.canonicalRead();
+  return shell.cashCodes().some((code) => balance(code) !== balance(code, { excludeOpening: true }));
 }
 
 export function owed(shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> {

@@ -1,5 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
+import { writeList } from '../../../core/write-list.ts';
 import { chooseInterface } from '../../../services/frame/shell-workspace/interface-choice.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
 import { helpLink } from '../../../services/settings/help-link.ts';
@@ -7,7 +8,7 @@ import { card, choice, section } from '../../../services/shell-assets/parts.ts';
 import type { InterfaceModeName } from '../../../shared/interface-mode.ts';
 import { administers, keepsBooks, owns } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
-import { simpleMoreHtml } from './simple-more.ts';
+import { simpleMoreParts } from './simple-more.ts';
 
 /** The last tab of a phone: what the other four don't lead to. */
 export interface MoreScreenFunctions {
@@ -82,27 +83,32 @@ export function installMoreScreen(shell: Shell): MoreScreenFunctions {
     );
   }
 
-  function groupMarkup({ title, for: isFor, ways }: (typeof GROUPS)[number], role: string): string {
+  function groupMarkup({ title, for: isFor, ways }: (typeof GROUPS)[number], role: string): readonly string[] {
     const offered = isFor?.(role) === false ? [] : ways.filter((way) => isOffered(way, role));
-    if (offered.length === 0) return '';
+    if (offered.length === 0) return [];
     const buttons = offered.map(({ label, action = 'go', value }) => shell.dailyButton(label, action, value).markup);
-    return `${title ? section(title) : ''}<div class="daily-actions">${buttons.join('')}</div>`;
+    return [title ? section(title) : '', `<div class="daily-actions">${buttons.join('')}</div>`];
   }
 
   function renderDailyMore(): void {
-    const host = $('#dailyMore');
-    if (!host) return;
     const role = shell.dailyRole();
     const hasPin = globalThis.ZarlenBookLock?.status().mode === 'pin';
     const lock = hasPin
       ? 'Locking saves the books and asks for the PIN to open them again.'
       : 'Set a PIN to lock the books on this device.';
-    const groups = GROUPS.map((group) => groupMarkup(group, role)).join('');
-    host.innerHTML = shell.callIfThere('phoneSimple')
-      ? simpleMoreHtml(shell)
-      : card(choicesMarkup()) + groups + html`<p class="daily-note">${inMarkup(lock)}</p>` + helpLink('btn');
+    const groups = GROUPS.flatMap((group) => groupMarkup(group, role));
+    const parts = shell.callIfThere('phoneSimple')
+      ? simpleMoreParts(shell)
+      : [card(choicesMarkup()), ...groups, html`<p class="daily-note">${inMarkup(lock)}</p>`, helpLink('btn')];
+    writeList($('#dailyMore'), parts.filter(Boolean));
     const i18n = globalThis.ZarlenI18n;
-    if (i18n) $('#dailyLanguage')?.replaceChildren(...languageChoices(i18n));
+    const language = $<HTMLSelectElement>('#dailyLanguage');
+    if (!i18n || !language) return;
+    writeList(
+      language,
+      languageChoices(i18n).map(({ outerHTML }) => outerHTML),
+    );
+    language.value = i18n.language();
   }
 
   $('#dailyMore')?.addEventListener('change', ({ target }) => {

@@ -162,8 +162,8 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     return isOpen;
   }
 
-  /** It adds up much of the book, and Home asks after every sale: one answer is enough for each page that somebody opens. */
-  let found: { readonly visit: string; readonly isOpen: boolean | undefined; readonly isLate: boolean } | undefined;
+  /** Where it stands during a visit of Home. Whether it does follows from what the device knows at each drawing. */
+  let placed: { readonly visit: string; readonly place: 'usual' | 'last' } | undefined;
 
   const renderDailySetup = () => write($('#dailySetup'), guideMarkup());
 
@@ -185,10 +185,9 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     setupPlace() {
       if (!owns(shell.dailyRole())) return undefined;
       const visit = [business(), shell.callIfThere('routeRevision')].join(' ');
-      const isLate = found?.visit === visit;
-      if (!isLate || found?.isOpen === undefined) found = { visit, isOpen: findOpen(), isLate };
-      if (!found.isOpen) return undefined;
-      return found.isLate ? 'last' : 'usual';
+      const isOpen = findOpen();
+      if (placed?.visit !== visit) placed = { visit, place: isOpen ? 'usual' : 'last' };
+      return isOpen ? placed.place : undefined;
     },
   };
 }

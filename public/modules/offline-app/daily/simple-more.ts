@@ -7,8 +7,8 @@ import { PAGES, TRADE_PAGES } from '../../../shared/pages.ts';
 import { administers, readsReports } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
-/** The last tab in the simple layout: a short list in place of all that there is. */
-export function simpleMoreHtml(shell: Shell): string {
+/** The last tab in the simple layout, one element after the other: a short list in place of all that there is. */
+export function simpleMoreParts(shell: Shell): readonly string[] {
   const { dailyMayCreate, merchantHasModule } = shell;
   const role = shell.dailyRole();
   const isThere = (page: string) => shell.callIfThere('hasScreen', page) !== false && shell.mayOpen(page);
@@ -29,8 +29,7 @@ export function simpleMoreHtml(shell: Shell): string {
     administers(role) && simpleRow('Settings', icons.cog, 'settings'),
     simpleRow('Lock app', icons.lock, '', '', 'lock-app'),
   ];
-  const help = helpLink('btn');
-  return listMarkup([...trade, ...work]) + html`<h2>${inMarkup('Phone')}</h2>` + listMarkup(phone) + help;
+  return [listMarkup([...trade, ...work]), html`<h2>${inMarkup('Phone')}</h2>`, listMarkup(phone), helpLink('btn')];
 }
 
 /** The pages of the business's trade that the person may open. */
@@ -44,7 +43,7 @@ export const tradeWays = (shell: Shell) =>
 
 function listMarkup(rows: readonly (string | false)[]): string {
   const shown = rows.filter((markup) => markup !== false).join('');
-  return shown && `<div class="card simple-list">${shown}</div>`;
+  return shown && `<div class="card simple-list" data-parts>${shown}</div>`;
 }
 
 const simpleRow = (label: string, icon: string, value: string, detail = '', action = 'go'): string =>

@@ -155,6 +155,9 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
     if (!(S.authed || S.offlineSession)) return;
     callIfThere('apply');
     callIfThere('renderDailyHome');
+    // Of the dashboard, only that part goes by what the business has and the person may do.
+    const shown = shell.shownPage() ?? 'dashboard';
+    if (shown !== 'dashboard') callIfThere('redrawPage', shown);
   }
 
   /** How a screen opens, or that it is off; empty until that is known. */

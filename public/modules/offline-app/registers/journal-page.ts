@@ -47,9 +47,10 @@ const SOURCES: Readonly<Record<string, string>> = {
   stock_transfer: 'Stock transfer',
 };
 
+const sourceOf = ({ sourceType }: JournalEntry) => SOURCES[String(sourceType)] ?? 'Journal entry';
+
 /** What somebody wrote about it, or else what it was. */
-const aboutMarkup = ({ memo, sourceType }: JournalEntry) =>
-  memo ? ownText(sayNote(memo)) : inMarkup(SOURCES[String(sourceType)] ?? 'Journal entry');
+const aboutMarkup = (entry: JournalEntry) => (entry.memo ? ownText(sayNote(entry.memo)) : inMarkup(sourceOf(entry)));
 
 export function installJournalPage(shell: Shell): JournalPageFunctions {
   const { $, S } = shell;
@@ -67,8 +68,10 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     }
   }
 
-  const textOf = ({ date, reference, memo }: JournalEntry) =>
-    `${reference ?? ''} ${memo ?? ''} ${sayNote(memo)} ${date}`;
+  const textOf = (entry: JournalEntry) => {
+    const { date, reference, memo } = entry;
+    return `${reference ?? ''} ${memo ? `${memo} ${sayNote(memo)}` : say(sourceOf(entry))} ${date}`;
+  };
 
   function rowMarkup(entry: JournalEntry): string {
     const { entryId, date, reference, debitMinor, creditMinor } = entry;

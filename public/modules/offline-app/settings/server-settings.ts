@@ -36,12 +36,6 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
     S.tenant = name;
     callIfThere('apply');
   });
-  // The device book keeps them for the time without a connection.
-  listen(page, 'zarlen:settings-save', ({ phase }) => {
-    if (phase !== 'saved') return;
-    globalThis.ZarlenUploader?.forgetKeptReads();
-    callIfThere('learnServerTaxRate');
-  });
   listen(page, 'zarlen:tenant-reset', () => {
     state.settings = {};
   });

@@ -154,6 +154,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   onRelease(page, 'session', () => shell.$(`#${UNCONFIRMED}`)?.remove());
 
   function learnTaxAfresh(): void {
+    globalThis.ZarlenUploader?.forgetKeptReads();
     RATE_SEQ_STATE.rateSeq += 1;
     void learnServerTaxRate();
   }
@@ -179,12 +180,14 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     learnTaxAfresh();
   });
   listen(page, 'zarlen:tax-rule-reviewed', learnTaxAfresh);
+  // The device book keeps the settings, too, for the time without a connection.
+  listen(page, 'zarlen:settings-save', ({ phase }) => {
+    if (phase === 'saved') learnTaxAfresh();
+  });
   listen(page, 'zarlen:offline-sales-ready', () => void learnServerTaxRate());
   // Meanwhile somebody may have changed them on another device.
   listen(page, 'visibilitychange', () => {
-    if (page.document.visibilityState !== 'visible') return;
-    globalThis.ZarlenUploader?.forgetKeptReads();
-    void learnServerTaxRate();
+    if (page.document.visibilityState === 'visible') learnTaxAfresh();
   });
   listen(page, 'online', () => {
     // The rest of the shell hears of the connection in the same moment.

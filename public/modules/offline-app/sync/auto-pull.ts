@@ -46,10 +46,7 @@ export function pullByItself(
   }
 
   /** Tax rules may have been changed on another device, and a till that stays open all day must sell by the new ones. */
-  function learnTax(): void {
-    globalThis.ZarlenUploader?.forgetKeptReads();
-    callIfThere('learnServerTaxRate');
-  }
+  const learnTax = () => callIfThere('learnTaxAfresh');
 
   const stream = createChangeStream(platform, Line, {
     opened() {
@@ -59,6 +56,8 @@ export function pullByItself(
       if (!isNew) {
         tellOfChange();
         learnTax();
+        // What was switched on or off meanwhile was told to nobody here.
+        void callIfThere('refreshMerchantModules');
       }
       if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
     },

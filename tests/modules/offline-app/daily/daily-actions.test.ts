@@ -105,6 +105,19 @@ test.each([
   expect(shown.filter((label) => TOLD_APART.includes(label))).toEqual(expected);
 });
 
+test('More follows the tools of the business, which may come while it is open', () => {
+  const { shell } = open();
+  shell.go('more');
+  const offered = () => shell.$$('#dailyMore [data-value]').map(({ dataset }) => dataset.value);
+  shell.applyModuleVisibility(['purchasing']);
+  expect(offered()).toContain('purchases');
+  const pressed = shell.$('#dailyMore [data-value="settings"]');
+  shell.applyModuleVisibility(['inventory']);
+  expect(offered()).not.toContain('purchases');
+  // The finger may be on it, or a choice be open.
+  expect(pressed?.isConnected).toBe(true);
+});
+
 test('the bar speaks of the shop in the simple layout, and sells at the counter where there is one', () => {
   const { shell, mode, platform } = open();
   const bar = () => shell.$$('.botnav .bn').map(({ dataset, textContent }) => `${textContent.trim()} ${dataset.go}`);

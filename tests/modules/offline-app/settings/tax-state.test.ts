@@ -31,6 +31,7 @@ function openTax(person: Client) {
   const identity = { tenantId: 'shop', role: 'owner', currency: 'PKR', timezone: 'Asia/Karachi' };
   vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
   vi.stubGlobal('ZarlenUploader', {
+    forgetKeptReads: () => {},
     isAuthenticated: () => true,
     followTimeZone() {},
     get(path: string) {

@@ -279,9 +279,9 @@ describe('by itself,', () => {
     await puller.platform.settle();
     expect(puller.pulls()).toHaveLength(1);
     expect(puller.book.refreshFromLedger).toHaveBeenCalledOnce();
-    expect(puller.book.learnServerTaxRate).not.toHaveBeenCalled();
+    expect(puller.book.learnTaxAfresh).not.toHaveBeenCalled();
     newest()?.tell('tax');
-    expect(puller.book.learnServerTaxRate).toHaveBeenCalledOnce();
+    expect(puller.book.learnTaxAfresh).toHaveBeenCalledOnce();
   });
 
   test('an answer of the server stays the newest for a minute, while the line stands and tells nothing', async () => {
