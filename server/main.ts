@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { openDoor } from './door/door.ts';
-import { readSupport } from './http/support-settings.ts';
+import { readSiteFacts } from './http/site-facts.ts';
 import { DATA_FOLDER, PHONE_ORIGINS, sayWhatCanBeSaid } from './settings.ts';
 import { StartError } from './store/data-folder.ts';
 
@@ -13,7 +13,7 @@ try {
     phoneOrigins: PHONE_ORIGINS,
     webRoot: fileURLToPath(new URL('../public/', import.meta.url)),
     port: Number(process.env.ZARLEN_PORT || 4180),
-    support: readSupport(process.env),
+    site: readSiteFacts(process.env),
     startClerk: (name) => fork(fileURLToPath(new URL('./clerk.js', import.meta.url)), [name]),
   });
   console.log(`Zarlen runs at ${server.url}/app.html`);

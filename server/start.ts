@@ -7,9 +7,9 @@ import { HTTP_TERMS, listenAt } from './http/listen.ts';
 import { phoneAccess } from './http/origin.ts';
 import { registerRoutes } from './http/register-routes.ts';
 import type { Family } from './http/route.ts';
+import { registerSupport } from './http/site-facts.ts';
 import { registerVisits } from './http/site-visits.ts';
 import { registerStatic } from './http/static.ts';
-import { registerSupport } from './http/support-settings.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
@@ -101,7 +101,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, {});
-    if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });
+    if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot, {}), now });
     return { url: await listenAt(app, port), close };
   } catch (error) {
     await close();

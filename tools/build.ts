@@ -11,7 +11,6 @@ import { quickTexts } from './build/quick-texts.ts';
 import { readyEncodings } from './build/ready-encodings.ts';
 import { joinStart } from './build/start-script.ts';
 import { namedWidths } from './build/widths.ts';
-import { readFacts } from './site/facts.ts';
 import { languageSample } from './site/language-sample.ts';
 import { writeSite } from './site/site.ts';
 import { builtInTexts, firstTexts, packsOf } from './texts/packs.ts';
@@ -49,7 +48,7 @@ const notKept = /^downloads\/|^assets\/(screens\/|og-image)/;
  * that a device fetches only those that changed.
  */
 export async function build({ outDir = 'dist', release, dev = false }: BuildOptions = {}) {
-  const site = writeSite(readFacts());
+  const site = writeSite();
   const pages = new Map([...(await readPages()), ...site.pages]);
   const scripts = scriptsOf(pages);
   const texts = readTable();

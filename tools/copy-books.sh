@@ -42,10 +42,19 @@ copy() {
     echo "$state" >>unfinished.states
     return
   fi
+  miss "$1"
+  keep_last "$1" || cp "$last/$1" "unfinished/$1" 2>/dev/null || true
+}
+
+# What the server keeps beside a book never changes, and may go at any moment.
+copy_backup() {
+  keep_last "$1" || { has_room && cp "$data/$1" "unfinished/$1"; } || [ ! -e "$data/$1" ] || miss "$1"
+}
+
+miss() {
   echo "$data/$1 could not be copied to $copies. There is too little room, or the file is damaged." >&2
   failed=yes
   rm -f "unfinished/$1"*
-  keep_last "$1" || cp "$last/$1" "unfinished/$1" 2>/dev/null || true
 }
 
 rm -rf unfinished
@@ -56,6 +65,9 @@ cp "$data/server.key" unfinished
 copy people.sqlite
 for book in "$data"/businesses/*.sqlite; do
   [ ! -e "$book" ] || copy "businesses/${book##*/}"
+  for backup in "${book%sqlite}"backup-*; do
+    [ ! -e "$backup" ] || copy_backup "businesses/${backup##*/}"
+  done
 done
 [ -e unfinished/people.sqlite ]
 sync -f unfinished

@@ -34,7 +34,13 @@ export type BookReadiness =
       /** A later download has begun and not come to its end. */
       partial?: true;
     }
-  | { ready: false; reason: string; pending: null };
+  | {
+      ready: false;
+      reason: string;
+      pending: null;
+      /** The book in memory has all; what is missing may be its last save. */
+      isUnsaved?: true;
+    };
 
 export function localBookReadiness(
   book: LocalBook | null | undefined,

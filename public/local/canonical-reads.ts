@@ -247,9 +247,12 @@ export function canonicalReads(
       if (globalThis.ZarlenDB?.db?.persistenceHealth().ok === false) {
         const reason =
           'It isn’t known whether this device saved everything. Check under Sync & Backup before you rely on these figures.';
-        return { ready: false, reason, pending: null };
+        return { ready: false, reason, pending: null, isUnsaved: true };
       }
-      return localBookReadiness(findBook(), globalThis.ZarlenTenantSession?.context());
+      const [book, person] = [findBook(), globalThis.ZarlenTenantSession?.context()];
+      const db = openBook()?.db;
+      const read = () => localBookReadiness(book, person);
+      return db ? remembered(db, `readiness of ${JSON.stringify(person)}`, read) : read();
     },
     available: () => openBook() !== undefined && NEEDED.every((name) => typeof engine?.[name] === 'function'),
 

@@ -1,7 +1,7 @@
 import type { FinancialReport } from '../../packages/database/reads/ledger-report.ts';
-import { CodedError } from '../../packages/shared/coded-error.ts';
 import { divRound, writeDecimal } from '../../packages/shared/decimal.ts';
 import { type Minor, pageMoney } from '../shared/money.ts';
+import { bookFigures } from './book/whole-book.ts';
 
 /** What every trial balance says: an accountant who prepares a year from it must take off the years before. */
 export const SINCE_BEGINNING = 'Income and expenses run since the books began, not since the start of the year.';
@@ -13,11 +13,7 @@ export interface ReportRange {
 
 /** The report of the device book. Without an open book it fails: an empty report would read as zero balances. */
 export function readLocalFinancialReport({ from, to }: ReportRange): FinancialReport {
-  const book = globalThis.__ZarlenCanonicalRead;
-  if (!book?.available() || !book.financialReport) {
-    throw new CodedError('NO_CANONICAL_BOOK', 'The canonical accounting book is unavailable on this device.');
-  }
-  return book.financialReport({ from, to });
+  return bookFigures().financialReport({ from, to });
 }
 
 /** Minor units as plain decimal text in today's decimals of the currency. */

@@ -58,6 +58,8 @@ export interface PageEvents {
   'zarlen:server-answer': undefined;
   /** The server answers again after a time without a connection, whatever the browser said of it. */
   'zarlen:server-reached': undefined;
+  /** It was asked whether it is there, and gave no answer. */
+  'zarlen:server-silent': undefined;
   'zarlen:server-warnings': readonly ServerWarning[];
   'zarlen:command-result': CommandResult;
   'zarlen:recovery-changed': undefined;

@@ -3,14 +3,19 @@ import { readFileSync } from 'node:fs';
 import { availableParallelism, totalmem } from 'node:os';
 import { type Errand, isStranger, openLines } from './lines.ts';
 
-/** An errand that a clerk does: `begin` gets the port at which the clerk is asked, and `fail` is told when it has ended over it. */
+/** An errand that a clerk does: `begin` gets the port at which the clerk is asked. */
 export interface Order extends Errand {
+  /** By which the same errand is known again: what took long once will take long the next time, too. */
+  readonly what: string;
+  /** When it came. */
+  readonly since: number;
+  /** What tells before the first time how long it takes: whole books were sent, or much, or it may read a large book. */
+  readonly size?: 'whole books' | 'much' | 'large book' | undefined;
   begin(port: number): void;
-  /** Whether so much was sent with it that it takes long, also the first time. */
-  readonly isLarge?: boolean;
   /** Whether nobody waits for it any more. */
   isGone(): boolean;
-  fail(): void;
+  /** No answer will come. `isTooMuch`: it would have taken too much time or memory. */
+  fail(isTooMuch: boolean): void;
 }
 
 export interface Clerks {
@@ -42,8 +47,6 @@ interface Clerk {
   since: number;
   /** After so long its errand is given up. */
   mostMs: number;
-  /** Up to when its time is counted. */
-  counted: number;
   /** Why it is being ended. */
   reason: string;
 }
@@ -51,22 +54,16 @@ interface Clerk {
 const GB = 1024 ** 3;
 /** The machine's, or less where the system gives this server no more. */
 const MEMORY = Math.min(totalmem(), process.constrainedMemory() || Number.POSITIVE_INFINITY);
-/** How many clerks there may be for what is short, and how many more for what takes long. */
-const SHORT = Math.max(2, Math.min(4, Math.floor(availableParallelism() / 2), Math.round(MEMORY / GB) - 1));
-const LONG = Math.floor(SHORT / 2);
-const MOST = SHORT + LONG;
+/** How many clerks there may be: from three to six. */
+const MOST = Math.floor(1.5 * Math.max(2, Math.min(4, availableParallelism() / 2, Math.round(MEMORY / GB) - 1)));
+/** So many must do nothing long before something long begins, or what only may be. So one is always left for what is short, or half. */
+const NEEDED = { long: Math.ceil(MOST / 2) + 1, perhapsLong: 2 };
 /** So many are there before somebody waits. */
 const READY = 2;
 /** What takes longer than this is long. */
 const LONG_MS = 500;
 /** What took longer than this is expected to take as long the next time. A sale on a slow machine isn't. */
 const KNOWN_MS = 2000;
-/** Whoever has used more time lately leaves a clerk to the others. */
-const MUCH_MS = 5000;
-/** What somebody is taken to have used who ends a clerk again. The first time it may have been another's fault. */
-const ENDED_MS = 10_000;
-/** How long a business waits for the clerk who knows its book, before another one takes it. */
-const MOVED_MS = 25;
 /** If somebody has waited for so long, one more clerk is hired. */
 const LATE_MS = 250;
 /** To restore the books of years takes some minutes on a busy machine. */
@@ -85,16 +82,16 @@ const STARTS_MS = 2 * 60_000;
 const REST_MS = 1000;
 const MOST_KNOWN = 10_000;
 const CLOSING_MS = 10_000;
+/** Why a clerk is ended over what somebody asked. */
+const TOO_MUCH = 'it took too much';
 
 /** Processes that do one errand at a time each, so that whatever one does to its process is felt by nobody else. */
 export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   const clerks = new Set<Clerk>();
   const now = () => performance.now();
-  const lines = openLines<Order>(now);
-  /** What took long the last time. */
-  const long = new Set<string>();
-  /** Whose errands were in hand when clerks ended. */
-  const seenAtEnds = new Set<string>();
+  /** How long each errand takes, by the last few times. */
+  const known = new Map<string, number>();
+  const lines = openLines<Order>((order) => needed(order) > 0);
   /** Who last had the book of a business in hand, and so knows it. */
   const home = new Map<string, Clerk>();
   let hired = 0;
@@ -109,15 +106,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     hired += 1;
     const name = `clerk-${hired}`;
     const child = start(name);
-    const clerk: Clerk = {
-      child,
-      port: 0,
-      order: undefined,
-      since: now(),
-      mostMs: LONGEST_MS,
-      counted: 0,
-      reason: '',
-    };
+    const clerk: Clerk = { child, port: 0, order: undefined, since: now(), mostMs: LONGEST_MS, reason: '' };
     clerks.add(clerk);
     child.on('message', (message) => {
       if (clerk.port > 0) hear(message);
@@ -128,17 +117,13 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
     const leave = () => {
       clerks.delete(clerk);
-      for (const [business, own] of home) if (own === clerk) home.delete(business);
       const { order, reason, port } = clerk;
       clearAfter(name, !isClosed && !reason);
       if (port === 0) restsUntil = now() + REST_MS;
       if (order) {
         console.error(`A clerk ended over ${order.what}${reason && `: ${reason}`}.`);
-        release(clerk, order);
-        if (seenAtEnds.has(order.person)) lines.count(order, ENDED_MS);
-        if (seenAtEnds.size > MOST_KNOWN) seenAtEnds.clear();
-        seenAtEnds.add(order.person);
-        order.fail();
+        release(clerk, order, KNOWN_MS);
+        order.fail(reason.startsWith(TOO_MUCH));
       }
       letNext();
     };
@@ -150,36 +135,31 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
   }
 
-  const isKnownAsLong = ({ isLarge, what }: Order) => isLarge || long.has(what);
-  const isLong = ({ order, since }: Clerk) => !!order && (isKnownAsLong(order) || now() - since > LONG_MS);
-
-  const isAtHome = ({ business }: Order) => {
-    const own = home.get(business);
-    return own !== undefined && isFree(own);
-  };
-  /** Whether it may begin with one of those who are free, of whom there are so many. */
-  const fitsWith = (order: Order, free: number) => {
-    const { business, person, since } = order;
-    const own = home.get(business);
-    if (own && !isFree(own) && !isLong(own) && now() - since < MOVED_MS) return false;
-    const isKnown = isKnownAsLong(order);
-    // A crowd that signs in takes no place of these.
-    if (isKnown && all((one) => isLong(one) && !isStranger(one.order as Order)).length >= LONG) return false;
-    // The last who is free is left for what is short, and to those who are signed in and have asked for little.
-    const isMuch = isKnown || isStranger(order) || lines.isServing(person) || lines.usedBy(person) > MUCH_MS;
-    if (!isMuch || free > 1) return true;
-    // While there is only one, after the others have ended, nobody waits for a second.
-    return !isKnown && all(({ port }) => port > 0).length === 1;
-  };
-  const fits = (order: Order) => fitsWith(order, all(isFree).length);
-  const needsOneMore = (order: Order) => now() - order.since > LATE_MS && fitsWith(order, all(isFree).length + 1);
+  /** How many clerks must do nothing long before this may begin. However many sign in, they take no place of what is long. */
+  function needed(order: Order): number {
+    if (isStranger(order)) return 0;
+    const { what, size, business, isWrite } = order;
+    const ms = known.get(what) ?? (size ? KNOWN_MS : 0);
+    if (size === 'whole books' || ms > KNOWN_MS) return NEEDED.long;
+    // A book has one writer, and whoever comes beside it waits with their clerk.
+    const waits =
+      isWrite && all(({ order: one }) => !!one?.isWrite && one !== order && one.business === business).length > 0;
+    return size === 'much' || ms > LONG_MS || waits ? NEEDED.perhapsLong : 0;
+  }
+  const isLong = ({ order, since }: Clerk) =>
+    !!order && !isStranger(order) && (needed(order) > 0 || now() - since > LONG_MS);
+  /** Whether it may begin, with so many clerks. As long as there are fewer than needed, all must be there for it. */
+  const fits = (order: Order, there = all(({ port }) => port > 0).length) =>
+    there - all(isLong).length >= Math.min(needed(order), there);
+  /** The clerk who knows its book, if they are free. */
+  const ownClerk = ({ business }: Order) => all((one) => isFree(one) && one === home.get(business))[0];
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
     const isFull = clerks.size === MOST || all(({ port }) => port === 0).length > 0;
     if (isClosed || isFull || now() < restsUntil) return;
-    const quick = all((one) => !isLong(one)).length;
-    if (quick >= READY && (quick >= SHORT || !lines.hasNext(needsOneMore))) return;
+    const isLate = (order: Order) => now() - order.since > LATE_MS && fits(order, MOST);
+    if (all((one) => !isLong(one)).length >= READY && !lines.hasNext(isLate)) return;
     try {
       hire();
     } catch (error) {
@@ -190,48 +170,44 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   function letNext(): void {
     while (all(isFree).length > 0) {
-      // A clerk who has none of their own takes over from the others.
-      const order = lines.next((one) => isAtHome(one) && fits(one)) ?? lines.next(fits);
+      const order = lines.next(
+        (one) => fits(one),
+        (one) => !!ownClerk(one),
+      );
       if (!order) break;
       if (order.isGone()) {
-        lines.end(order);
-        order.fail();
+        lines.end(order, 0);
+        order.fail(false);
       } else give(order);
     }
   }
 
   function give(order: Order): void {
-    const own = home.get(order.business);
-    const clerk = own && isFree(own) ? own : (all(isFree).reduce(freerOf) as Clerk);
+    const clerk = ownClerk(order) ?? (all(isFree).sort(bySince)[0] as Clerk);
     if (home.size > MOST_KNOWN) home.clear();
-    home.set(order.business, clerk);
+    // Strangers open no book. One who was at home somewhere would go before all others, again and again.
+    if (!isStranger(order)) home.set(order.business, clerk);
     clerk.order = order;
     clerk.since = now();
     clerk.mostMs = LONGEST_MS;
-    clerk.counted = clerk.since;
     try {
       order.begin(clerk.port);
     } catch (error) {
       // Something about it can't be sent on. The clerk has heard nothing of it.
       console.error(error);
       release(clerk, order);
-      order.fail();
+      order.fail(false);
     }
   }
 
-  function release(clerk: Clerk, order: Order): void {
+  function release(clerk: Clerk, order: Order, atLeast = 0): void {
     clerk.order = undefined;
-    count(clerk, order);
-    if (long.size > MOST_KNOWN) long.clear();
-    if (now() - clerk.since > KNOWN_MS) long.add(order.what);
-    else long.delete(order.what);
+    const took = Math.max(now() - clerk.since, atLeast);
+    // One sale that was slow, by another's fault, makes none of the next wait among backups.
+    if (known.size > MOST_KNOWN) known.clear();
+    known.set(order.what, ((known.get(order.what) ?? 0) * 3 + took) / 4);
     clerk.since = now();
-    lines.end(order);
-  }
-
-  function count(clerk: Clerk, order: Order): void {
-    lines.count(order, now() - clerk.counted);
-    clerk.counted = now();
+    lines.end(order, took);
   }
 
   function end(clerk: Clerk, reason: string): void {
@@ -245,10 +221,9 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       const { order, since, port, child } = clerk;
       const took = now() - since;
       if (order) {
-        count(clerk, order);
         if (took > LONG_MS) lines.letPass(order);
-        if (took > clerk.mostMs) end(clerk, 'it took too long');
-        if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, 'it took too much memory');
+        if (took > clerk.mostMs) end(clerk, `${TOO_MUCH} time`);
+        if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, `${TOO_MUCH} memory`);
       } else if (port > 0 && took > UNUSED_MS && clerks.size > READY) {
         // It closes its books by itself.
         clerk.port = 0;
@@ -261,9 +236,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
-    if (stuck.length === MOST && lines.hasNext((order) => isStranger(order) || fits(order))) {
-      end(stuck.reduce(laterOf), 'others waited');
-    }
+    const last = stuck.sort(bySince)[MOST - 1];
+    if (last && lines.hasNext((order) => fits(order, MOST))) end(last, `${TOO_MUCH} time while others waited`);
   }, LOOK_MS);
 
   keep();
@@ -301,9 +275,8 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   };
 }
 
-/** Who has had nothing to do for longest. */
-const freerOf = (one: Clerk, other: Clerk) => (one.since <= other.since ? one : other);
-const laterOf = (one: Clerk, other: Clerk) => (one.since > other.since ? one : other);
+/** First who has been at the same, or at nothing, for longest. */
+const bySince = (one: Clerk, other: Clerk) => one.since - other.since;
 
 /** How many bytes of memory a process has, where the system tells. */
 function memoryOf({ pid }: ChildProcess): number {

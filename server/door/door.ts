@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { statSync } from 'node:fs';
 import {
   Agent,
   request as ask,
@@ -8,7 +9,10 @@ import {
   type RequestListener,
 } from 'node:http';
 import type { Socket } from 'node:net';
-import { finished, Readable } from 'node:stream';
+import { join } from 'node:path';
+import { finished, pipeline, Readable } from 'node:stream';
+import { promisify } from 'node:util';
+import { gunzip } from 'node:zlib';
 import fastify, { type FastifyRequest } from 'fastify';
 import { addressOf, networkOf } from '../http/address.ts';
 import { ASKED_FIRST } from '../http/bodies.ts';
@@ -18,9 +22,9 @@ import { HTTP_TERMS, listenAt } from '../http/listen.ts';
 import { phoneAccess } from '../http/origin.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
 import { goesOn, LISTS } from '../http/route.ts';
+import { registerSupport, type SiteFacts } from '../http/site-facts.ts';
 import { registerVisits } from '../http/site-visits.ts';
 import { registerStatic } from '../http/static.ts';
-import { registerSupport, type Support } from '../http/support-settings.ts';
 import { openEvents } from '../ledger/sync/events.ts';
 import { type News, wake } from '../ledger/sync/listeners.ts';
 import { openDataFolder } from '../store/data-folder.ts';
@@ -28,13 +32,14 @@ import { createPeople, type People } from '../store/people.ts';
 import { clearAfter, workplaceOf } from '../store/workplace.ts';
 import { type Order, openClerks } from './clerks.ts';
 import { type Held, openHold } from './hold.ts';
+import { isStranger } from './lines.ts';
 
 export interface DoorOptions {
   readonly dataDir: string;
   readonly webRoot: string;
   readonly port: number;
   readonly phoneOrigins: readonly string[];
-  readonly support: Support;
+  readonly site: SiteFacts;
   /** Starts a clerk: a process of its own that runs the book server (`startServer`) under this name. */
   readonly startClerk: (name: string) => ChildProcess;
 }
@@ -51,12 +56,15 @@ const IDLE_MS = 72_000;
 const MOST_ON_LINE = 100;
 /** A clerk says how long a body may be that is longer than this, before it is taken in. */
 const SHORT_BODY = 64 * 1024;
+/** To post so much, or to go through such a book, takes about a quarter of a second. */
+const MUCH = 256 * 1024;
+const LARGE_BOOK = 16 * 1024 ** 2;
 
 /**
  * The process that people reach. It takes requests in, has clerks do them one at a time, and gives out the answers; it opens no
  * book. So it is there for all, whatever happens to a clerk.
  */
-export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, startClerk }: DoorOptions) {
+export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, startClerk }: DoorOptions) {
   const folder = openDataFolder(dataDir);
   const people = createPeople(folder.people, folder.secrets);
   const hold = openHold(workplaceOf(folder.businesses, 'door'));
@@ -64,8 +72,8 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
     start: startClerk,
     clearAfter: (name, isSuspect) => clearAfter(folder.businesses, name, isSuspect),
     hear(message) {
-      const { tenantId, news } = message as { tenantId: string; news: News };
-      wake(tenantId, news);
+      const { tenantId, news, number } = message as { tenantId: string; news: News; number?: number };
+      wake(tenantId, news, number);
     },
   });
   // Nobody here waits for what a clerk writes, nor for the disk: it only counts visits.
@@ -80,8 +88,8 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
     answer.headers(phoneAccess(request.headers, phoneOrigins));
   });
   app.get('/healthz', async () => ({ status: 'ok' }));
-  registerSupport(app, support);
-  registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now: Date.now });
+  registerSupport(app, site);
+  registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot, site), now: Date.now });
 
   app.register(async (api) => {
     api.setErrorHandler(answerError);
@@ -105,11 +113,11 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
         answer.raw.setTimeout(SILENT_MS);
         return answer.code(status).headers(headers).send(held.content());
       };
-      if (!request.body) return give(await pass(request, caller));
+      if (!request.body) return give(await pass(request, caller, await sizeOf(request, caller)));
 
       let most = SHORT_BODY;
       if (lengthIn(request.headers) > SHORT_BODY) {
-        const told = await pass(request, caller, 'first');
+        const told = await pass(request, caller, undefined, 'first');
         if (!told.headers[ASKED_FIRST]) return give(told);
         most = Number(told.headers[ASKED_FIRST]);
         told.held.drop();
@@ -120,8 +128,12 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
       const body = await taken.catch((error) => Promise.reject(socket.destroyed ? GONE : error));
       request.raw.setTimeout(0);
       try {
-        let told = await pass(request, caller, body);
-        while (goesOn(told.headers)) told = await pass(request, caller, body);
+        const size = await sizeOf(request, caller, body);
+        let told: Told | undefined;
+        do {
+          told?.held.drop();
+          told = await pass(request, caller, size, body);
+        } while (goesOn(told.headers));
         return give(told);
       } finally {
         body.drop();
@@ -129,23 +141,34 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
     });
   });
 
+  /** What tells how long a request may take before anybody has done it. */
+  async function sizeOf({ headers }: FastifyRequest, { business }: Caller, body?: Held): Promise<Order['size']> {
+    // Of what may be longer than a list, there are only whole books.
+    if (body && body.length > LISTS) return 'whole books';
+    if (body && (body.length > MUCH || (headers['content-encoding'] === 'gzip' && (await isMuch(body))))) return 'much';
+    const book = statSync(join(folder.businesses, `${business}.sqlite`), { throwIfNoEntry: false });
+    return book && book.size > LARGE_BOOK ? 'large book' : undefined;
+  }
+
   /** Has a clerk answer once it is this request's turn. */
-  function pass({ raw }: FastifyRequest, caller: Caller, body?: Held | 'first'): Promise<Told> {
+  function pass({ raw, params }: FastifyRequest, caller: Caller, size: Order['size'], body?: Held | 'first') {
     const { method = '', url = '' } = raw;
     const giveUp = () => raw.socket.destroy();
-    const what = `${method} ${url.replace(/\?.*/, '').replace(/[\da-f-]{36}|\d+/g, '*')} of ${caller.business}`;
+    // As the router reads the address: written otherwise, it is still the same.
+    const path = (params as { '*': string })['*'].slice(0, 200).replace(/[\da-f-]{36}|\d+/g, '*');
+    const what = `${body === 'first' ? body : method} ${path} of ${caller.business}`;
     const isWrite = body !== 'first' && !['GET', 'HEAD', 'OPTIONS'].includes(method);
-    return new Promise((resolve, reject) => {
+    return new Promise<Told>((resolve, reject) => {
       const order: Order = {
-        ...{ ...caller, isWrite, what, since: performance.now() },
-        // Of what may be longer than a list, there are only whole books.
-        isLarge: typeof body === 'object' && body.length > LISTS,
+        ...{ ...caller, isWrite, what, size, since: performance.now() },
         isGone: () => raw.socket.destroyed,
         begin(port) {
           const headers = headersFor(raw, body);
           const question = ask({ port, agent, method, path: url, headers }, async (told) => {
             try {
               const held = await hold.take(told, caller.person, Number.POSITIVE_INFINITY, giveUp);
+              // Refused before all of it was sent, the rest would lie in its open file.
+              if (!question.writableFinished) question.destroy();
               clerks.done(order);
               resolve({ status: told.statusCode ?? 500, headers: withoutLine(told.headers), held });
             } catch (error) {
@@ -159,10 +182,13 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
           question.on('information', () => clerks.keepBrief(order));
           question.on('error', () => clerks.end(order));
           const content = typeof body === 'object' ? body.content() : undefined;
-          if (content instanceof Readable) content.pipe(question);
+          if (content instanceof Readable) pipeline(content, question, () => {});
           else question.end(content);
         },
-        fail: () => reject(raw.socket.destroyed ? GONE : tooMuch(503)),
+        fail(isTooMuch) {
+          const refusal = isTooMuch ? tooMuch(503) : brokenOff(isWrite && !isStranger(order));
+          reject(raw.socket.destroyed ? GONE : refusal);
+        },
       };
       if (!clerks.send(order)) reject(tooMuch(429));
     });
@@ -183,21 +209,20 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, support, 
 
 const tooMuch = (status: number) =>
   new Refusal(status, 'TOO_MUCH_AT_ONCE', 'This takes more than the server can give. Try it with less at once.');
+const PERHAPS_SAVED = 'It isn’t known whether this was saved. Save the very same again: nothing is saved twice.';
+const brokenOff = (isSaving: boolean) =>
+  new Refusal(503, 'BROKEN_OFF', isSaving ? PERHAPS_SAVED : 'The server could not complete the request.');
 /** Nobody hears this. */
 const GONE = new Refusal(408, 'ASKER_GONE', '');
 
 /** Before anything else looks at them: the system hands over a thousand short requests in one go. */
 function cutOffFloods(answer: RequestListener): RequestListener {
   const unanswered = new WeakMap<Socket, number>();
-  const count = (line: Socket, more: number) => {
-    const all = (unanswered.get(line) ?? 0) + more;
-    unanswered.set(line, all);
-    return all;
-  };
   return (request, response) => {
     const { socket } = request;
-    if (count(socket, 1) > MOST_ON_LINE) return void socket.destroy();
-    response.once('finish', () => count(socket, -1));
+    const count = (more: number) => unanswered.set(socket, (unanswered.get(socket) ?? 0) + more);
+    if (Number(count(1).get(socket)) > MOST_ON_LINE) return void socket.destroy();
+    response.once('finish', () => count(-1));
     answer(request, response);
   };
 }
@@ -210,6 +235,13 @@ interface Told {
 
 type Caller = Pick<Order, 'business' | 'person'>;
 
+/** Packed, a hundred entries of a thousand lines are as short as a sale. */
+const isMuch = (packed: Held): Promise<boolean> =>
+  promisify(gunzip)(packed.content() as Buffer, { maxOutputLength: MUCH }).then(
+    () => false,
+    () => true,
+  );
+
 /** Whoever has no session is known by their network. */
 function whoAsks({ headers, raw }: FastifyRequest, { sessions }: People): Caller {
   const network = networkOf(addressOf(raw));
@@ -221,18 +253,9 @@ const lengthIn = (headers: IncomingHttpHeaders): number =>
   headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length']);
 
 /** What holds between two machines only. */
-function withoutLine({
-  connection,
-  'keep-alive': _,
-  'transfer-encoding': __,
-  expect,
-  te,
-  trailer,
-  upgrade,
-  ...headers
-}: IncomingHttpHeaders) {
-  return headers;
-}
+const OF_LINE = ['connection', 'keep-alive', 'transfer-encoding', 'expect', 'te', 'trailer', 'upgrade'];
+const withoutLine = (headers: IncomingHttpHeaders): IncomingHttpHeaders =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !OF_LINE.includes(name)));
 
 function headersFor(request: IncomingMessage, body?: Held | 'first'): IncomingHttpHeaders {
   const { 'content-length': _, [ASKED_FIRST]: __, ...headers } = withoutLine(request.headers);

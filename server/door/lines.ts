@@ -4,10 +4,6 @@ export interface Errand {
   readonly business: string;
   readonly person: string;
   readonly isWrite: boolean;
-  /** By which the same errand is known again: what took long once will take long the next time, too. */
-  readonly what: string;
-  /** When it came. */
-  readonly since: number;
 }
 
 export interface Lines<T extends Errand> {
@@ -15,105 +11,120 @@ export interface Lines<T extends Errand> {
   add(errand: T): boolean;
   /** Whether one of them could begin now. */
   hasNext(fits: (errand: T) => boolean): boolean;
-  /** Takes the next one out of the lines, if any that `fits` may begin now. */
-  next(fits: (errand: T) => boolean): T | undefined;
-  /** Whether something for somebody is in hand. */
-  isServing(person: string): boolean;
-  /** For how long the server has worked for somebody lately. */
-  usedBy(person: string): number;
-  /** The errand was in hand for so many more milliseconds. */
-  count(errand: T, ms: number): void;
-  /** It takes long, so it no longer holds up the others of its business, and only a second one those of its person. */
+  /** Takes the next one out of the lines, if any that `fits` may begin now. Where several are as good as level, one that `suits`. */
+  next(fits: (errand: T) => boolean, suits?: (errand: T) => boolean): T | undefined;
+  /** It takes long, so it no longer holds up the others of its business. A second one does. */
   letPass(errand: T): void;
-  /** It is over. */
-  end(errand: T): void;
+  /** It is over, and took so many milliseconds. */
+  end(errand: T, ms: number): void;
 }
 
-/** How many are in hand at once: of one business, and of one person, however many shops they have. A book has one writer. */
+/** How many of one business are in hand at once. A book has one writer. Strangers, who sign in for example, have no book. */
 const MOST = { reads: 2, writes: 1 };
-/** Strangers of one network, who sign in for example, write to no book. */
-const MOST_OF_STRANGERS = 3;
 /** Whether nobody knows who asks: somebody signs in, for example. */
-export const isStranger = ({ business, person }: Errand): boolean => business === person;
+export const isStranger = ({ business, person }: Pick<Errand, 'business' | 'person'>): boolean => business === person;
+const STRANGERS = 'strangers';
 /** Nobody at a page has so many waiting, nor do all who sign in at one address. */
 const MOST_WAITING = 1000;
-/** After so long, half of the time that somebody has used is forgotten. */
-const HALF_MS = 10_000;
-/** Who has used less isn't remembered. */
-const NOTHING_MS = 1;
+/** An errand moves the clock of its business on by no more. What takes longer has places of its own, and its shop sells on. */
+const TURN_MS = 100;
+/** That of strangers stands for all of them, and to check a password takes long on purpose. */
+const TURN_OF_STRANGERS_MS = 10;
+/** Whoever is behind the next one by no more is as good as level. */
+const LEVEL_MS = 25;
+
+const turnOf = (errand: Errand) => (isStranger(errand) ? TURN_OF_STRANGERS_MS : TURN_MS);
+
+interface Line<T> {
+  readonly business: Business<T>;
+  readonly name: string;
+  readonly errands: T[];
+}
+
+interface Business<T> {
+  /** Up to when it has been served. */
+  clock: number;
+  /** One for each person, and apart for reads, writes and what may take long. Whoever was served last comes last. */
+  readonly lines: Map<string, Line<T>>;
+  readonly inHand: Set<T>;
+  /** The one that lets the others pass. */
+  passed?: T | undefined;
+}
 
 /**
- * Settles who is next: whoever has waited longest, less the time that the server has worked for them lately. So a sale goes before the
- * tenth report of a neighbour or colleague, and nobody waits for ever.
+ * Settles who is next, by one rule: whoever has been served least. Each business has a clock, which each of its errands moves on by the
+ * time that it took, and next is the one whose clock shows least. All strangers together are one business.
+ *
+ * So whoever comes waits for one round at most, however much others have waiting: once each has had an errand done, its clock is ahead.
+ * That holds because no clock counts as behind that of whoever was served last: a pause saves nothing up, and leaves nothing to make
+ * good. And an errand in hand counts for a whole turn until it is known what it took, so asking for several at once gains nothing.
  */
-export function openLines<T extends Errand>(now: () => number): Lines<T> {
-  /** The errands of each person in each business, reads and writes apart, in their order. */
-  const lines = new Map<string, T[]>();
-  const nameOf = ({ business, person, isWrite }: T) => `${isWrite} ${business} ${person}`;
-  /** The places that each errand in hand takes. */
-  const inHand = new Map<T, readonly string[]>();
-  const used = new Map<string, { ms: number; at: number }>();
+export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): Lines<T> {
+  const businesses = new Map<string, Business<T>>();
+  /** What the clock of whoever was served last showed before. */
+  let clock = 0;
 
-  const placesOf = ({ business, person, isWrite }: T) =>
-    [business, `of ${person}`].map((who) => `${isWrite ? 'writes' : 'reads'} ${who}`);
-  const isFree = (errand: T) => {
-    const most = isStranger(errand) ? MOST_OF_STRANGERS : MOST[errand.isWrite ? 'writes' : 'reads'];
-    const taken = [...inHand.values()];
-    return placesOf(errand).every((place) => taken.filter((places) => places.includes(place)).length < most);
+  const businessOf = (errand: T): Business<T> => {
+    const name = isStranger(errand) ? STRANGERS : errand.business;
+    const business: Business<T> = businesses.get(name) ?? { clock, lines: new Map(), inHand: new Set() };
+    businesses.set(name, business);
+    return business;
   };
-  const usedBy = (person: string) => {
-    const known = used.get(person);
-    return known ? known.ms * 0.5 ** ((now() - known.at) / HALF_MS) : 0;
+  const showsFor = (business: Business<T>) => Math.max(clock, business.clock);
+  const hasPlace = ({ inHand, passed }: Business<T>, errand: T) => {
+    if (isStranger(errand)) return true;
+    const alike = [...inHand].filter((one) => one !== passed && one.isWrite === errand.isWrite);
+    return alike.length < MOST[errand.isWrite ? 'writes' : 'reads'];
   };
 
-  /** When the last stranger was served. All of them wait as one who asks again and again, or a crowd would keep the tills waiting. */
-  let strangersAt = 0;
-  const sinceOf = (errand: T) => (isStranger(errand) ? Math.max(errand.since, strangersAt) : errand.since);
-
-  const best = (fits: (errand: T) => boolean) => {
-    let [line, first]: [T[], number] = [[], Number.POSITIVE_INFINITY];
-    for (const one of lines.values()) {
-      const [head] = one;
-      if (!head) continue;
-      const rank = sinceOf(head) + usedBy(head.person);
-      if (rank < first && isFree(head) && fits(head)) [line, first] = [one, rank];
+  const find = (fits: (errand: T) => boolean, before = Number.POSITIVE_INFINITY) => {
+    let next: Line<T> | undefined;
+    for (const [owner, business] of businesses) {
+      // Level with the least, whoever has nothing here comes as new the next time.
+      if (business.lines.size + business.inHand.size === 0 && business.clock <= clock) businesses.delete(owner);
+      if (showsFor(business) >= (next ? showsFor(next.business) : before)) continue;
+      for (const line of business.lines.values()) {
+        const [errand] = line.errands as [T];
+        if (!hasPlace(business, errand) || !fits(errand)) continue;
+        next = line;
+        break;
+      }
     }
-    return line;
+    return next;
   };
 
   return {
-    usedBy,
-    isServing: (person) => [...inHand.keys()].some((one) => one.person === person),
     add(errand) {
-      const name = nameOf(errand);
-      const line = lines.get(name) ?? [];
-      if (line.length >= MOST_WAITING) return false;
-      lines.set(name, line);
-      line.push(errand);
+      const business = businessOf(errand);
+      const name = `${errand.isWrite} ${mayBeLong(errand)} ${errand.person}`;
+      const line = business.lines.get(name) ?? { business, name, errands: [] };
+      if (line.errands.length >= MOST_WAITING) return false;
+      business.lines.set(name, line);
+      line.errands.push(errand);
       return true;
     },
-    hasNext: (fits) => best(fits).length > 0,
-    next(fits) {
-      const line = best(fits);
-      const errand = line.shift();
-      if (!errand) return undefined;
-      if (line.length === 0) lines.delete(nameOf(errand));
-      inHand.set(errand, placesOf(errand));
+    hasNext: (fits) => find(fits) !== undefined,
+    next(fits, suits = fits) {
+      const first = find(fits);
+      if (!first) return undefined;
+      clock = showsFor(first.business);
+      const line = find((one) => suits(one) && fits(one), clock + LEVEL_MS) ?? first;
+      const { business, name, errands } = line;
+      const errand = errands.shift() as T;
+      business.lines.delete(name);
+      if (errands.length > 0) business.lines.set(name, line);
+      business.clock = showsFor(business) + turnOf(errand);
+      business.inHand.add(errand);
       return errand;
     },
-    count({ person }, ms) {
-      used.set(person, { ms: usedBy(person) + ms, at: now() });
-      if (used.size < 10_000) return;
-      for (const name of used.keys()) if (usedBy(name) < NOTHING_MS) used.delete(name);
-    },
     letPass(errand) {
-      const own = `long work of ${errand.person}`;
-      const isTaken = [...inHand].some(([one, places]) => one !== errand && places.includes(own));
-      inHand.set(errand, isTaken ? placesOf(errand).slice(1) : [own]);
+      businessOf(errand).passed ??= errand;
     },
-    end(errand) {
-      inHand.delete(errand);
-      if (isStranger(errand)) strangersAt = now();
+    end(errand, ms) {
+      const business = businessOf(errand);
+      business.clock -= Math.max(0, turnOf(errand) - ms);
+      business.inHand.delete(errand);
+      if (business.passed === errand) business.passed = undefined;
     },
   };
 }

@@ -49,6 +49,11 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
         request.begunAt = performance.now();
       });
       api.addHook('onSend', async (request, answer) => {
+        if (services.hasDoor) {
+          // The door uses the line again. If it closed here, a refusal would be lost that comes before the whole body was read.
+          answer.removeHeader('connection');
+          answer.raw.once('finish', () => request.raw.unpipe().resume());
+        }
         answer.headers({
           // Devices learn from it that their own clock is wrong.
           date: new Date(services.now()).toUTCString(),

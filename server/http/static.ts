@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { extname, join, relative, sep } from 'node:path';
 import type { FastifyInstance } from 'fastify';
 import { compress, shrinks, takesGzip } from './compression.ts';
+import { type SiteFacts, withFacts } from './site-facts.ts';
 
 const TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -58,14 +59,15 @@ interface Content {
  * Serves the built pages and names their release on every answer. A release is read whole: a build that runs meanwhile
  * mixes nothing, and what lies outside the web root has no address. Says which addresses are pages.
  */
-export function registerStatic(app: FastifyInstance, webRoot: string): (path: string) => boolean {
-  let current = readRelease(webRoot);
+export function registerStatic(app: FastifyInstance, webRoot: string, facts: SiteFacts): (path: string) => boolean {
+  const read = () => readRelease(webRoot, facts);
+  let current = read();
   let previous = current;
 
   app.get<{ Params: { '*': string }; Querystring: { v?: string } }>(
     '/*',
     async ({ params, query, headers }, answer) => {
-      const newer = newest(current, webRoot);
+      const newer = newest(current, read);
       if (newer.name !== current.name) previous = current;
       current = newer;
       const path = `/${params['*']}`;
@@ -113,37 +115,47 @@ const isPage = ({ type }: SiteFile) => type === TYPES['.html'];
 /** Whether a file has a digest of its content in its name. */
 const isChunk = (path: string) => path.startsWith('/chunks/');
 
-function newest(known: Release, webRoot: string): Release {
+function newest(known: Release, read: () => Release): Release {
   try {
-    return readRelease(webRoot);
+    return read();
   } catch {
     // A build is being written; the next request looks again.
     return known;
   }
 }
 
-/** All servers of a process share what was read and packed of a folder. */
+/** All servers of a process share what was read and packed of a folder, if they tell the same of their operator. */
 const releases = new Map<string, Release>();
 
-function readRelease(webRoot: string): Release {
+function readRelease(webRoot: string, facts: SiteFacts): Release {
   const built = builtAt(webRoot);
-  const known = releases.get(webRoot);
+  const told = Object.keys(facts).length > 0 ? `-${digestOf(JSON.stringify(facts)).slice(0, 8)}` : '';
+  const known = releases.get(webRoot + told);
   if (known?.builtAt === built) return known;
   const { release } = JSON.parse(readFileSync(releaseFile(webRoot), 'utf8'));
+  // Devices keep the pages of a release, so one whose pages say something else has another name.
+  const name = release + told;
   const files = new Map<string, SiteFile>();
   for (const entry of readdirSync(webRoot, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;
     const path = join(entry.parentPath, entry.name);
-    files.set(`/${relative(webRoot, path).replaceAll(sep, '/')}`, siteFile(extname(path), readFileSync(path)));
+    const bytes = readFileSync(path);
+    const content = WRITTEN.test(path)
+      ? Buffer.from(withFacts(bytes.toString(), facts).replaceAll(release, name))
+      : bytes;
+    files.set(`/${relative(webRoot, path).replaceAll(sep, '/')}`, siteFile(extname(path), content));
   }
   // `index.html` is where the phone application begins.
   const home = files.get('/home.html');
   if (home) files.set('/', home);
   for (const file of files.values()) if (isPage(file)) file.link = preloads(file.plain.bytes.toString(), files);
-  const read = { name: String(release), builtAt: built, files };
-  releases.set(webRoot, read);
+  const read = { name, builtAt: built, files };
+  releases.set(webRoot + told, read);
   return read;
 }
+
+/** What names the operator's facts or the release. */
+const WRITTEN = /\.(?:html|txt|xml)$|sw\.js$/;
 
 /** The build writes it last. */
 const releaseFile = (webRoot: string) => join(webRoot, '..', 'release.json');
@@ -178,8 +190,10 @@ function preloads(page: string, files: Release['files']) {
 
 const contentOf = (bytes: Buffer): Content => ({
   bytes,
-  tag: `"${createHash('sha256').update(bytes).digest('base64url')}"`,
+  tag: `"${digestOf(bytes)}"`,
 });
+
+const digestOf = (content: string | Buffer) => createHash('sha256').update(content).digest('base64url');
 
 async function contentFor(file: SiteFile, accepted?: string | string[]): Promise<Content & { encoding?: 'gzip' }> {
   if (!takesGzip(accepted) || !shrinks(file.type)) return file.plain;

@@ -26,7 +26,8 @@ export function readUploads(api: FastifyInstance, newFile: () => string): void {
     let length = 0;
     try {
       await pipeline(
-        payload,
+        // Whoever sends too much reads the answer to that, on the same line.
+        payload.iterator({ destroyOnReturn: false }),
         async function* (pieces: AsyncIterable<Buffer>) {
           for await (const piece of pieces) {
             length += piece.length;

@@ -29,6 +29,7 @@ import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/e
 import { issueTicket, openEvents } from '../ledger/sync/events.ts';
 import { readGoods } from '../ledger/sync/goods.ts';
 import { awaitCopy } from '../ledger/sync/keep-copies.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 import { readChanges, readManifest } from '../ledger/sync/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -77,6 +78,11 @@ const operation: Reader<Operation> = record({
 /** The latest change that the device has: its number, a colon and its operation. */
 const lastChange = text(120);
 
+/** To post so many takes half a second, for which the shop's tills wait. Devices halve what is refused as too large. */
+const MOST_LINES = 5000;
+const linesOf = ({ payload = {} }: Operation): number =>
+  Object.values(payload).reduce((sum: number, value) => sum + (Array.isArray(value) ? value.length : 0), 0);
+
 const push = record({
   device_id: optional(deviceId),
   deviceId: optional(deviceId),
@@ -86,8 +92,11 @@ const push = record({
   sent_at: optional(whole()),
   operations: (value) => {
     if (!Array.isArray(value)) throw new Misfit('must be a list');
-    if (value.length > MAX_PUSH_OPERATIONS) refuse(413, 'BODY_TOO_LARGE', 'Send fewer operations at once.');
-    return list(operation, { max: MAX_PUSH_OPERATIONS })(value);
+    const refuseSize = () => refuse(413, 'BODY_TOO_LARGE', 'Send fewer operations at once.');
+    if (value.length > MAX_PUSH_OPERATIONS) refuseSize();
+    const operations = list(operation, { max: MAX_PUSH_OPERATIONS })(value);
+    const lines = operations.reduce((sum, one) => sum + linesOf(one), 0);
+    return operations.length > 1 && lines > MOST_LINES ? refuseSize() : operations;
   },
 });
 
@@ -263,6 +272,12 @@ export default defineRoutes(
       recordChange(call, { entity: 'device_rebuild', id, action: 'update', after: { outcome, phase } });
     },
   ),
+
+  post('/sync/receipts', { who: 'session', body: record({ last: whole({ min: 1 }) }) }, (call) => {
+    needFullBook(call);
+    wake(call.tenant.id, 'receipt', call.body.last);
+    return call.body;
+  }),
 
   post('/sync/events/ticket', { who: 'session' }, ({ session, now, people }) => ({
     ticket: issueTicket(session, now, people.secrets),

@@ -453,6 +453,20 @@ test('a sale whose page ends at once stands in the lists of the next one, with i
   }
 });
 
+test('two tills that sell in the same moments never give one receipt number twice', async ({ shop }) => {
+  await stockShop(shop);
+  const tills = await Promise.all([openCounter(shop), openCounter(shop)]);
+  for (const till of [...tills, ...tills]) {
+    await ringUp(till);
+    await till.fill('#posTender', '1770');
+    await till.click('#posComplete');
+    await till.locator('#posSaleDone').waitFor();
+    await till.keyboard.press('Escape');
+  }
+  const receipts = async () => (await shop.owner.get('/sales')).map(({ notes }: Answer) => notes).sort();
+  await expect.poll(receipts, UPLOAD).toEqual([1043, 1044, 1045, 1046].map((number) => `Receipt INV-${number}`));
+});
+
 test('a sale of what others had sold already says so, and the till knows what is left', async ({ shop }) => {
   shop.expectError(/An unknown error occurred when fetching the script/);
   await stockShop(shop);

@@ -247,3 +247,33 @@ test('a sale without a connection and a PIN outlives its page, and its number is
   const receipts = async () => (await shop.owner.get('/sales')).map(({ notes }: { notes: string }) => notes).sort();
   await expect.poll(receipts, { timeout: 60_000 }).toEqual(['Receipt INV-1043', 'Receipt INV-1044']);
 });
+
+test('new people and goods that no server has heard of outlive a reload without a PIN', async ({ shop }) => {
+  shop.expectError(/device is offline|when fetching the script|ERR_FAILED/);
+  const page = await shop.open();
+  page.on('dialog', (question) => question.accept());
+  await page.waitForFunction(() => globalThis.__ZARLEN_V6_LOCAL__ && globalThis.D?.accounts.length);
+  // The line is dead, though the browser has a network.
+  await page.route('**/api/sync/push', () => new Promise(() => {}));
+  const add = async (kind: string, fields: Record<string, string>) => {
+    await page.click('#zarlenFab');
+    await page.click(`#createSheet [data-sheet="${kind}"]`);
+    for (const [name, value] of Object.entries(fields)) await page.fill(`#form-${name}`, value);
+    await page.click('#formSave');
+  };
+  await add('customer', { name: 'Ahmed', opening: '250' });
+  await page.getByText('Ahmed added — now in Debtors · waiting to upload: keep this page open').waitFor();
+  await goOffline(page);
+  await add('item', { name: 'Soap', price: '50', cost: '30', quantity: '7' });
+  await page.getByText('Soap added with 7 in stock').waitFor();
+  await page.context().setOffline(false);
+  await page.reload();
+  await page.waitForFunction(() => globalThis.D?.items[0]?.oso_id && globalThis.D.customers[0]?.oid);
+  await page.unroute('**/api/sync/push');
+  await page.reload();
+  const known = async () => [
+    (await shop.owner.get('/customers')).map(({ name, balance }: Record<string, string>) => [name, balance]),
+    (await shop.owner.get('/products')).map(({ name, stock_qty }: Record<string, string>) => [name, stock_qty]),
+  ];
+  await expect.poll(known, { timeout: 20_000 }).toEqual([[['Ahmed', '250.00']], [['Soap', '7']]]);
+});

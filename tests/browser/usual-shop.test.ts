@@ -86,3 +86,27 @@ test('a new device has all of a usual shop, and each of its lists comes to its e
     expect([name, count]).toEqual([name, wanted]);
   }
 });
+
+test('books that are fetched anew come in a few answers, however many sales are in them', {
+  timeout: 240_000,
+}, async () => {
+  const { shop, close } = await openShop(await usualShop(), { copies: {} });
+  onTestFinished(close);
+  shop.expectError(/DATA_EPOCH_CHANGED|status of 409|were restored|previous session/);
+  const page = await shop.open();
+  await page.waitForFunction(() => globalThis.__ZarlenCanonicalRead?.snapshotStatus().ready);
+  const held = () =>
+    page.evaluate(() => [D?.customers, D?.invoices, D?.bills, D?.payments].map((list) => list?.length));
+  await expect.poll(held).toEqual([800, 3000, expect.any(Number), expect.any(Number)]);
+  const before = await held();
+  await shop.owner.post('/backup/restore', { backup: await shop.owner.get('/backup'), confirm: true });
+  const asked: string[] = [];
+  page.on('request', (request) => void asked.push(new URL(request.url()).pathname));
+  await page.getByRole('alertdialog', { name: 'This device needs the new books' }).getByRole('button').first().click();
+  await page.waitForFunction(() => !ZarlenUploader?.isEpochBlocked());
+  expect(asked.filter((path) => path === '/api/sync/pull').length).toBeLessThan(8);
+  const goods: Answer[] = await shop.owner.get('/products?limit=5000');
+  const stock = await page.evaluate(() => D?.items.map(({ uid, s }) => `${uid} ${s}`).sort());
+  expect(stock).toEqual(goods.map(({ id, sellable_qty }) => `${id} ${sellable_qty}`).sort());
+  expect(await held()).toEqual(before);
+});

@@ -34,7 +34,7 @@ beforeEach(() => {
     'icon.png': 'png',
   });
   app = fastify();
-  registerStatic(app, join(folder, 'public'));
+  registerStatic(app, join(folder, 'public'), {});
 });
 
 afterEach(async () => {
@@ -122,4 +122,25 @@ test('a new build is served as soon as it is complete, and open pages still get 
   expect(await served('/start.js?v=r1')).toEqual(['start()', 'r1']);
   expect(await served('/chunks/a1.js')).toEqual(['chart()', 'r1']);
   expect((await served('/app.html?v=r1'))[1]).toBe('r2');
+});
+
+test('another price is another release, so that devices keep no old one for the time without a connection', async () => {
+  build('r1', {
+    'terms.html': '<script src="/menu.js?v=r1"></script><!--price: <b>{{price}}</b>-->Nothing to pay<!--/price-->',
+    'sitemap.xml': '{{site}}/terms.html',
+  });
+  const seen = [];
+  for (const price of [undefined, 'Rs 500 <a month>', 'Rs 600']) {
+    const server = fastify();
+    registerStatic(server, join(folder, 'public'), { site: 'https://shop.example', ...(price && { price }) });
+    const { body, headers } = await server.inject('/terms.html');
+    const release = String(headers['x-zarlen-asset-version']);
+    const [script, text] = body.split('</script>');
+    expect(script).toBe(`<script src="/menu.js?v=${release}">`);
+    seen.push([text, release, headers.etag]);
+    expect((await server.inject('/sitemap.xml')).body).toBe('https://shop.example/terms.html');
+    await server.close();
+  }
+  expect(seen.map(([text]) => text)).toEqual(['Nothing to pay', '<b>Rs 500 &lt;a month&gt;</b>', '<b>Rs 600</b>']);
+  expect(new Set(seen.flat()).size).toBe(9);
 });

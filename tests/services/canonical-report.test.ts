@@ -14,14 +14,16 @@ beforeAll(() => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
-test('without an open book there is no report, not an empty one', () => {
+test('without an open book there is no report, not an empty one, and none of half a book', () => {
   const range = { from: '2026-03-01', to: '2026-03-31' };
   const financialReport = vi.fn().mockReturnValue({ netMinor: '5' });
-  for (const book of [undefined, { available: () => false, financialReport }, { available: () => true }]) {
+  const isOpen = { available: () => true, financialReport };
+  const half = { ...isOpen, snapshotStatus: () => ({ ready: false, reason: 'Still downloading' }) };
+  for (const book of [undefined, { ...isOpen, available: () => false }, half]) {
     vi.stubGlobal('__ZarlenCanonicalRead', book);
     expect(() => readLocalFinancialReport(range)).toThrow(expect.objectContaining({ code: 'NO_CANONICAL_BOOK' }));
   }
-  vi.stubGlobal('__ZarlenCanonicalRead', { available: () => true, financialReport });
+  vi.stubGlobal('__ZarlenCanonicalRead', isOpen);
   expect(readLocalFinancialReport(range)).toEqual({ netMinor: '5' });
   expect(financialReport).toHaveBeenCalledExactlyOnceWith(range);
 });

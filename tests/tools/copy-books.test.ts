@@ -1,6 +1,6 @@
 import { execFile, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -10,6 +10,8 @@ import { openSqlite } from '../../server/sqlite.ts';
 
 const OWN = 'businesses/own.sqlite';
 const BUSY = 'businesses/busy.sqlite';
+/** What the server keeps beside a book for whoever has lost their own file. */
+const [MONDAY, TUESDAY] = ['businesses/own.backup-1', 'businesses/own.backup-2'];
 /** Of a shop in which somebody sells in every moment. */
 const SELLING = `
   const book = new (require('libsql'))(process.argv[1]);
@@ -28,7 +30,7 @@ test.skipIf(!hasTools)(
     onTestFinished(() => rm(folder, { recursive: true }));
     const [data, copies] = [join(folder, 'data'), join(folder, 'copies')];
     await mkdir(join(data, 'businesses'), { recursive: true });
-    await writeFile(join(data, 'server.key'), 'key');
+    for (const path of ['server.key', MONDAY]) await writeFile(join(data, path), 'key');
     for (const path of ['people.sqlite', OWN, BUSY]) {
       const book = openSqlite(join(data, path));
       book.exec(`
@@ -46,7 +48,8 @@ test.skipIf(!hasTools)(
       const failed = await promisify(execFile)('timeout', ['60', 'sh', 'tools/copy-books.sh'], { env }).catch(String);
       const names = (await readdir(copies)).filter((name) => name.startsWith('20')).sort();
       const at = (path: string) => join(copies, names.at(-1) ?? '', path);
-      return { failed: typeof failed === 'string' && failed, at, inode: async () => (await stat(at(OWN))).ino };
+      const inode = async (path = OWN) => (await stat(at(path))).ino;
+      return { failed: typeof failed === 'string' && failed, at, inode };
     };
 
     const shop = spawn(process.execPath, ['-e', SELLING, join(data, BUSY)], { stdio: ['ignore', 'pipe', 'inherit'] });
@@ -68,8 +71,11 @@ test.skipIf(!hasTools)(
     // Nobody wrote to it, so both copies are one file.
     const second = await copy();
     expect([second.failed, await second.inode()]).toEqual([false, await first.inode()]);
+    expect(await second.inode(MONDAY)).toBe(await first.inode(MONDAY));
+    await rename(join(data, MONDAY), join(data, TUESDAY));
     await writeFile(join(data, OWN), 'no book at all, but something quite different');
     const third = await copy();
     expect([third.failed, await third.inode()]).toEqual([expect.stringContaining(OWN), await first.inode()]);
+    expect((await readdir(third.at('businesses'))).filter((name) => name.includes('backup'))).toEqual(['own.backup-2']);
   },
 );

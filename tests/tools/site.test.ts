@@ -2,14 +2,16 @@ import { existsSync } from 'node:fs';
 import { Window } from 'happy-dom';
 import { expect, test } from 'vitest';
 import { BUSINESS_FEATURES } from '../../public/shared/business-capabilities.ts';
+import { withFacts } from '../../server/http/site-facts.ts';
 import { writeSite } from '../../tools/site/site.ts';
 import { readTable } from '../../tools/texts/table.ts';
 
-const site = writeSite({ origin: 'https://zarlen.example' });
+const site = writeSite();
+const facts = { site: 'https://zarlen.example' };
 const documents = new Map(
   [...site.pages].map(([path, html]) => {
     const { document } = new Window();
-    document.write(html);
+    document.write(withFacts(html, facts));
     return [path === 'home.html' ? '/' : `/${path}`, document];
   }),
 );
@@ -57,7 +59,7 @@ test('pages keep what they promise to browsers and to readers', () => {
 });
 
 test('search engines get the pages that are for them, and visitors all that the application can do', () => {
-  const sitemap = Buffer.from(site.files.get('sitemap.xml') ?? '').toString();
+  const sitemap = withFacts(Buffer.from(site.files.get('sitemap.xml') ?? '').toString(), facts);
   const listed = Array.from(sitemap.matchAll(/<loc>https:\/\/zarlen\.example(.+?)<\/loc>/g), ([, path = '']) => path);
   expect(listed).toHaveLength(25);
   expect(listed.filter((path) => !documents.has(path))).toEqual(['/app.html']);

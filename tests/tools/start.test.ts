@@ -63,7 +63,7 @@ test('a damaged letter in one book is felt by nobody else, and that book is set 
   ] as const) {
     expect((await owner.get(path)).status).toBe(200);
     owner.damage(change);
-    expect(await (await owner.get(path)).json()).toMatchObject({ code: 'TOO_MUCH_AT_ONCE' });
+    expect(await (await owner.get(path)).json()).toMatchObject({ code: 'BROKEN_OFF' });
     expect(await (await owner.get(path)).json()).toMatchObject({ code: 'BOOK_DAMAGED' });
     expect(await (await zoya.get('/auth/me')).json()).toMatchObject({ shop_name: 'Zoya & sons' });
   }

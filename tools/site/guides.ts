@@ -1,4 +1,4 @@
-import type { Facts } from './facts.ts';
+import { ORIGIN } from './facts.ts';
 import { cashbookOrSoftware } from './guides/cashbook-or-software.ts';
 import { customerUdhar } from './guides/customer-udhar.ts';
 import { expenses } from './guides/expenses.ts';
@@ -10,7 +10,7 @@ import { withoutInternet } from './guides/without-internet.ts';
 import { withNames } from './names.ts';
 import type { Language, Page } from './page.ts';
 import { type Card, callToAction, cards, opening } from './parts.ts';
-import { NAME, organization } from './template.ts';
+import { NAME, ORGANIZATION } from './template.ts';
 
 /** An everyday task of a small shop, and how it is done here. */
 export interface Guide {
@@ -94,14 +94,13 @@ const pageOf = (language: Language, { slug, published, modified, ur }: Guide, te
   priority: language === 'ur' ? 0.6 : 0.7,
   tells: ['organization', 'application'],
   isArticle: true,
-  body: (page, facts) => articleOf(page, facts, text, published),
+  body: (page) => articleOf(page, text, published),
 });
 
-function articleOf(page: Page, facts: Facts, { topic, body }: GuideText, published: string) {
+function articleOf(page: Page, { topic, body }: GuideText, published: string) {
   const { language, title, description, modified, path, twin } = page;
   const words = WORDS[language];
   const [code, other] = words.other;
-  const { origin } = facts;
   const more = `<p class="note">${words.published} <time datetime="${published}" itemprop="datePublished" content="${published}">${shown(published, language)}</time> · ${words.by}${
     twin ? ` · <a href="${twin}" lang="${code}" hreflang="${code}">${other}</a>` : ''
   }</p>`;
@@ -111,14 +110,14 @@ function articleOf(page: Page, facts: Facts, { topic, body }: GuideText, publish
         <meta itemprop="description" content="${description}" />
         <meta itemprop="dateModified" content="${modified}" />
         <meta itemprop="inLanguage" content="${language}" />
-        <link itemprop="mainEntityOfPage" href="${origin}${path}" />
-        <link itemprop="image" href="${origin}/assets/og-image.png" />
-        <div hidden itemprop="author" itemscope itemtype="https://schema.org/Organization">${organization(facts)}
+        <link itemprop="mainEntityOfPage" href="${ORIGIN}${path}" />
+        <link itemprop="image" href="${ORIGIN}/assets/og-image.png" />
+        <div hidden itemprop="author" itemscope itemtype="https://schema.org/Organization">${ORGANIZATION}
         </div>
-        <div hidden itemprop="publisher" itemscope itemtype="https://schema.org/Organization">${organization(facts)}
-          <div itemprop="logo" itemscope itemtype="https://schema.org/ImageObject"><link itemprop="url" href="${origin}/assets/korvel-icon-512.png" /></div>
+        <div hidden itemprop="publisher" itemscope itemtype="https://schema.org/Organization">${ORGANIZATION}
+          <div itemprop="logo" itemscope itemtype="https://schema.org/ImageObject"><link itemprop="url" href="${ORIGIN}/assets/korvel-icon-512.png" /></div>
         </div>
-        ${opening(page, facts, { eyebrow: `${words.guide} · ${topic.toUpperCase()}`, title, lead: description, more })}
+        ${opening(page, { eyebrow: `${words.guide} · ${topic.toUpperCase()}`, title, lead: description, more })}
         <div class="prose wrap" itemprop="articleBody">
           ${withNames(body, language)}
         </div>

@@ -1,10 +1,10 @@
-import type { Facts } from './facts.ts';
+import { type Apk, ifTold, ORIGIN, SUPPORT_EMAIL } from './facts.ts';
 import { PAGES } from './pages.ts';
 import { NAME } from './template.ts';
 
 /** What search engines, language models and finders of faults read. */
 
-export function sitemap({ origin }: Facts): string {
+export function sitemap(): string {
   const listed = PAGES.filter(({ priority }) => priority !== undefined);
   const newest =
     listed
@@ -13,7 +13,7 @@ export function sitemap({ origin }: Facts): string {
       .at(-1) ?? '';
   const rows = [...listed, { path: '/app.html', modified: newest, priority: 0.9 }].map(
     ({ path, modified, priority = 0 }) =>
-      `  <url><loc>${origin}${path}</loc><lastmod>${modified}</lastmod><priority>${priority.toFixed(1)}</priority></url>`,
+      `  <url><loc>${ORIGIN}${path}</loc><lastmod>${modified}</lastmod><priority>${priority.toFixed(1)}</priority></url>`,
   );
   return `<?xml version="1.0" encoding="UTF-8"?>
 <urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">
@@ -22,17 +22,17 @@ ${rows.join('\n')}
 `;
 }
 
-export const robots = ({ origin }: Facts): string => `User-agent: *
+export const ROBOTS = `User-agent: *
 Allow: /
 Disallow: /api/
 
-Sitemap: ${origin}/sitemap.xml
+Sitemap: ${ORIGIN}/sitemap.xml
 `;
 
-export function llmsText({ origin, supportEmail, apk }: Facts): string {
+export function llmsText(apk?: Apk): string {
   const link = (path: string, about = true) => {
     const page = PAGES.find((one) => one.path === path);
-    return `- [${page?.name ?? path}](${origin}${path})${about ? `: ${page?.description ?? ''}` : ''}`;
+    return `- [${page?.name ?? path}](${ORIGIN}${path})${about ? `: ${page?.description ?? ''}` : ''}`;
   };
   const guides = (language: string) =>
     PAGES.filter((page) => page.isArticle && page.language === language).map(({ path }) => link(path, false));
@@ -52,12 +52,12 @@ Key facts:
 - Accounting: double entry; trial balance, profit and loss, balance sheet, cash flow
 - Staff: roles, each with its own rights
 - Data: every business has a book of its own on the operator's server; owners take it away as a file
-- Contact: ${supportEmail ?? `${origin}/help.html`}
+- Contact: ${ifTold('supportEmail', SUPPORT_EMAIL, `${ORIGIN}/help.html`)}
 
 ## Main pages
 
 ${['/', '/features.html', '/solutions.html', '/pricing.html', '/help.html', '/security.html', '/ur.html'].map((path) => link(path)).join('\n')}
-${apk ? `- [Android application](${origin}/downloads/zarlen.apk): version ${apk.version}, ${apk.size}\n` : ''}
+${apk ? `- [Android application](${ORIGIN}/downloads/zarlen.apk): version ${apk.version}, ${apk.size}\n` : ''}
 ## Guides
 
 ${guides('en').join('\n')}
@@ -73,10 +73,12 @@ ${['/about.html', '/terms.html', '/privacy.html'].map((path) => link(path, false
 }
 
 /** Whoever finds a fault by which books could be read or changed writes here. */
-export const securityText = ({ origin, supportEmail }: Facts): string => `Contact: ${
-  supportEmail ? `mailto:${supportEmail}` : `${origin}/security.html`
-}
+export const securityText = (): string => `Contact: ${ifTold(
+  'supportEmail',
+  `mailto:${SUPPORT_EMAIL}`,
+  `${ORIGIN}/security.html`,
+)}
 Expires: ${new Date(Date.UTC(new Date().getUTCFullYear() + 1, 11, 31)).toISOString()}
 Preferred-Languages: en, ur
-Canonical: ${origin}/.well-known/security.txt
+Canonical: ${ORIGIN}/.well-known/security.txt
 `;

@@ -1,4 +1,4 @@
-import type { Facts } from './facts.ts';
+import type { Apk } from './facts.ts';
 
 export type Language = 'en' | 'ur';
 
@@ -28,7 +28,7 @@ export interface Page {
   /** Set for guides. */
   readonly isArticle?: true;
   /** Everything between the header and the footer. */
-  body(page: Page, facts: Facts): string;
+  body(page: Page, apk?: Apk): string;
 }
 
 /** The pages that menus name in both languages. */

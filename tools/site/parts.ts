@@ -1,4 +1,4 @@
-import type { Facts } from './facts.ts';
+import { ifTold, OPERATOR, PRICE } from './facts.ts';
 import { type Language, type Page, SIGN_UP } from './page.ts';
 import { breadcrumbs } from './template.ts';
 
@@ -18,9 +18,9 @@ interface Opening {
 }
 
 /** The head of a page that isn't the home page. */
-export const opening = (page: Page, facts: Facts, { eyebrow, title, lead, more = '' }: Opening) => `
+export const opening = (page: Page, { eyebrow, title, lead, more = '' }: Opening) => `
       <section class="opening wrap">
-        ${breadcrumbs(page, facts)}
+        ${breadcrumbs(page)}
         ${some(eyebrow, `<p class="eyebrow">${eyebrow}</p>`)}
         <h1>${title}</h1>
         ${some(lead, `<p class="lead">${lead}</p>`)}
@@ -100,27 +100,28 @@ export const chapters = (
             )
             .join('')}`;
 
-const PRICE = {
+const FREE = {
   en: ['Nothing to pay in the application.', 'What it costs'],
   ur: ['ایپ کے کوئی پیسے نہیں۔', 'قیمت'],
 } as const;
 
 /** What it costs, with the way to the page of prices. */
-export function priceLine(language: Language, { price }: Facts): string {
-  const [free, more] = PRICE[language];
-  return `${price ? `<bdi>${price}</bdi> ·` : free} <a href="/pricing.html">${more}</a>`;
+export function priceLine(language: Language): string {
+  const [free, more] = FREE[language];
+  return `${ifTold('price', `<bdi>${PRICE}</bdi> ·`, free)} <a href="/pricing.html">${more}</a>`;
 }
 
 /** Who answers for this server, as far as its settings say. */
-export const whoRunsIt = ({ operator }: Facts): string =>
-  operator
-    ? `This server is run by <strong>${operator}</strong>.`
-    : 'This is somebody’s own server. Whoever gave you its address runs it and answers for it.';
+export const WHO_RUNS_IT = ifTold(
+  'operator',
+  `This server is run by <strong>${OPERATOR}</strong>.`,
+  'This is somebody’s own server. Whoever gave you its address runs it and answers for it.',
+);
 
 interface LegalPage extends Pick<Page, 'path' | 'name' | 'title' | 'description' | 'modified'> {
   /** Where it isn't the description. */
   readonly lead?: string;
-  readonly text: (facts: Facts) => string;
+  readonly text: string;
 }
 
 /** A text that binds people: it says since when it holds. */
@@ -128,13 +129,13 @@ export const legalPage = ({ lead, text, ...page }: LegalPage): Page => ({
   ...page,
   language: 'en',
   priority: 0.3,
-  body(shown, facts) {
+  body(shown) {
     const day = new Date(page.modified).toLocaleDateString('en-GB', { dateStyle: 'long', timeZone: 'UTC' });
     const more = `<p class="note">Last updated ${day}</p>`;
     return `
-      ${opening(shown, facts, { title: page.title, lead: lead ?? page.description, more })}
+      ${opening(shown, { title: page.title, lead: lead ?? page.description, more })}
       <div class="prose wrap">
-${text(facts)}
+${text}
       </div>`;
   },
 });

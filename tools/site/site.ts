@@ -1,7 +1,7 @@
 import type { Files } from '../build/files.ts';
 import type { Pages } from '../build/pages.ts';
-import type { Facts } from './facts.ts';
-import { llmsText, robots, securityText, sitemap } from './listings.ts';
+import { readApk } from './facts.ts';
+import { llmsText, ROBOTS, securityText, sitemap } from './listings.ts';
 import { PAGES } from './pages.ts';
 import { documentOf } from './template.ts';
 
@@ -18,14 +18,15 @@ import { documentOf } from './template.ts';
  * Pages are whole without scripts and name nothing from elsewhere. Say only what the application does today. What an operator
  * alone knows comes from the settings (`facts.ts`), and a page reads well without it. Pictures: `npm run screens`.
  */
-export function writeSite(facts: Facts): { pages: Pages; files: Files } {
-  const pages: Pages = new Map(PAGES.map((page) => [fileOf(page.path), documentOf(page, facts)]));
+export function writeSite(): { pages: Pages; files: Files } {
+  const apk = readApk();
+  const pages: Pages = new Map(PAGES.map((page) => [fileOf(page.path), documentOf(page, apk)]));
   const files: Files = new Map(
     Object.entries({
-      'sitemap.xml': sitemap(facts),
-      'robots.txt': robots(facts),
-      'llms.txt': llmsText(facts),
-      '.well-known/security.txt': securityText(facts),
+      'sitemap.xml': sitemap(),
+      'robots.txt': ROBOTS,
+      'llms.txt': llmsText(apk),
+      '.well-known/security.txt': securityText(),
     }).map(([path, text]) => [path, Buffer.from(text)]),
   );
   return { pages, files };

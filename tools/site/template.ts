@@ -1,5 +1,5 @@
 import { product } from '../../package.json';
-import type { Facts } from './facts.ts';
+import { type Apk, ifTold, ORIGIN, PRICE, SUPPORT_EMAIL } from './facts.ts';
 import { HOME, type Language, NAMES, type Page, SIGN_UP } from './page.ts';
 
 /** What all pages of the website share: head, header, footer, and what search engines read. */
@@ -38,20 +38,20 @@ const WORDS = {
 
 const COMMON_SCRIPTS = ['site-nav', 'site-privacy'];
 
-export function documentOf(page: Page, facts: Facts): string {
+export function documentOf(page: Page, apk?: Apk): string {
   const { language } = page;
   const markup = `<!doctype html>
 <html lang="${language}"${language === 'ur' ? ' dir="rtl"' : ''}>
   <head>
-${headOf(page, facts)}
+${headOf(page)}
   </head>
   <body>
     <a class="skip-link" href="#content">${WORDS[language].skip}</a>
 ${headerOf(page)}
     <main id="content">
-${page.body(page, facts)}
+${page.body(page, apk)}
     </main>
-${footerOf(page, facts)}
+${footerOf(page, apk)}
 ${scriptsOf(page)}
   </body>
 </html>
@@ -66,12 +66,12 @@ const inUrdu = (markup: string) =>
     .replaceAll('href="/help.html"', 'href="/guides/ur/free-pos-and-accounting-app-for-pakistani-shops.html"')
     .replace(/(?<=href="\/app\.html)(\??)/g, (query) => `?language=ur${query && '&amp;'}`);
 
-function headOf(page: Page, { origin }: Facts) {
+function headOf(page: Page) {
   const { path, language, description, twin } = page;
   const title = page.title.includes(NAME) ? page.title : `${page.title} | ${NAME}`;
   const english = language === 'en' ? path : (twin ?? path);
   const urdu = language === 'ur' ? path : twin;
-  const image = previewOf(page, origin);
+  const image = previewOf(page);
   const isFound = path !== '/404.html';
   const meta = (name: string, content: string) =>
     `<meta ${name.startsWith('og:') ? 'property' : 'name'}="${name}" content="${content}" />`;
@@ -91,12 +91,12 @@ function headOf(page: Page, { origin }: Facts) {
     ...(path === HOME.en || path === HOME.ur ? ['<link rel="manifest" href="/manifest.webmanifest" />'] : []),
     ...(isFound
       ? [
-          `<link rel="canonical" href="${origin}${path === '/landing.html' ? '/' : path}" />`,
+          `<link rel="canonical" href="${ORIGIN}${path === '/landing.html' ? '/' : path}" />`,
           meta('og:type', page.isArticle ? 'article' : 'website'),
           meta('og:site_name', NAME),
           meta('og:title', page.title),
           meta('og:description', description),
-          meta('og:url', `${origin}${path}`),
+          meta('og:url', `${ORIGIN}${path}`),
           meta('og:image', image),
           meta('og:image:width', '1200'),
           meta('og:image:height', '630'),
@@ -111,9 +111,9 @@ function headOf(page: Page, { origin }: Facts) {
       : [meta('robots', 'noindex')]),
     ...(urdu && twin
       ? [
-          `<link rel="alternate" hreflang="en" href="${origin}${english}" />`,
-          `<link rel="alternate" hreflang="ur" href="${origin}${urdu}" />`,
-          `<link rel="alternate" hreflang="x-default" href="${origin}${english}" />`,
+          `<link rel="alternate" hreflang="en" href="${ORIGIN}${english}" />`,
+          `<link rel="alternate" hreflang="ur" href="${ORIGIN}${urdu}" />`,
+          `<link rel="alternate" hreflang="x-default" href="${ORIGIN}${english}" />`,
         ]
       : []),
   ]
@@ -161,7 +161,7 @@ function headerOf(page: Page) {
 }
 
 /** The way from the home page to this one. */
-export function breadcrumbs(page: Page, { origin }: Facts): string {
+export function breadcrumbs(page: Page): string {
   const { language, path, name, isArticle } = page;
   const words = WORDS[language];
   const way: (readonly [string, string])[] = [
@@ -180,7 +180,7 @@ export function breadcrumbs(page: Page, { origin }: Facts): string {
         <ol itemscope itemtype="https://schema.org/BreadcrumbList">${items.join('')}
           <li itemprop="itemListElement" itemscope itemtype="https://schema.org/ListItem" aria-current="page">
             <span itemprop="name">${name}</span>
-            <link itemprop="item" href="${origin}${path}" />
+            <link itemprop="item" href="${ORIGIN}${path}" />
             <meta itemprop="position" content="${way.length + 1}" />
           </li>
         </ol>
@@ -188,16 +188,15 @@ export function breadcrumbs(page: Page, { origin }: Facts): string {
       <!-- /breadcrumbs -->`;
 }
 
-export const supportLink = ({ supportEmail }: Facts) =>
-  supportEmail ? `<a href="mailto:${supportEmail}" data-support-email lang="en" dir="ltr">${supportEmail}</a>` : '';
+export const SUPPORT_LINK = `<a href="mailto:${SUPPORT_EMAIL}" data-support-email lang="en" dir="ltr">${SUPPORT_EMAIL}</a>`;
 
-function footerOf(page: Page, facts: Facts) {
+function footerOf(page: Page, apk?: Apk) {
   const { language } = page;
   const words = WORDS[language];
   const paths = Object.keys(NAMES) as (keyof typeof NAMES)[];
   const links = paths.map((path) => `<a href="${path}">${NAMES[path][language]}</a>`);
-  if (facts.apk) links.splice(6, 0, `<a href="/downloads/zarlen.apk" download data-apk-footer>${words.apk}</a>`);
-  const contact = facts.supportEmail ? `\n      <p>${words.support} ${supportLink(facts)}</p>` : '';
+  if (apk) links.splice(6, 0, `<a href="/downloads/zarlen.apk" download data-apk-footer>${words.apk}</a>`);
+  const contact = ifTold('supportEmail', `\n      <p>${words.support} ${SUPPORT_LINK}</p>`);
   return `    <footer class="site-footer">
       <div>
         ${brand(language)}
@@ -206,33 +205,31 @@ function footerOf(page: Page, facts: Facts) {
       <nav class="footer-links" aria-label="${words.footer}">
         ${[...links, otherLanguage(page)].join('\n        ')}
       </nav>
-${schemaOf(page, facts)}
+${schemaOf(page)}
     </footer>`;
 }
 
 /** What others see when somebody shares a link to the page. */
-const previewOf = ({ language }: Page, origin: string) =>
-  `${origin}/assets/og-image${language === 'ur' ? '-ur' : ''}.png`;
+const previewOf = ({ language }: Page) => `${ORIGIN}/assets/og-image${language === 'ur' ? '-ur' : ''}.png`;
 
 /** A price in words is told as such: search engines take no guess for a sum. */
-const offerOf = ({ origin, price }: Facts) => `<div itemprop="offers" itemscope itemtype="https://schema.org/Offer">
-            ${price ? `<meta itemprop="description" content="${price}" />` : '<meta itemprop="price" content="0" /><meta itemprop="priceCurrency" content="PKR" />'}
-            <link itemprop="url" href="${origin}/pricing.html" />
+const OFFER = `<div itemprop="offers" itemscope itemtype="https://schema.org/Offer">
+            ${ifTold('price', `<meta itemprop="description" content="${PRICE}" />`, '<meta itemprop="price" content="0" /><meta itemprop="priceCurrency" content="PKR" />')}
+            <link itemprop="url" href="${ORIGIN}/pricing.html" />
           </div>`;
 
 /** A maker or publisher, as search engines read it. */
-export const organization = ({ origin }: Facts) => `
+export const ORGANIZATION = `
           <meta itemprop="name" content="${NAME}" />
-          <link itemprop="url" href="${origin}/" />`;
+          <link itemprop="url" href="${ORIGIN}/" />`;
 
-function schemaOf(page: Page, facts: Facts) {
+function schemaOf(page: Page) {
   const { tells = ['organization'], language, description } = page;
-  const { origin, supportEmail } = facts;
   const blocks = {
     organization: `<!-- organization -->
-      <div class="schema-data" hidden itemscope itemtype="https://schema.org/Organization">${organization(facts)}
-          <link itemprop="logo" href="${origin}/assets/korvel-icon-512.png" />
-          ${supportEmail ? `<meta itemprop="email" content="${supportEmail}" />` : ''}
+      <div class="schema-data" hidden itemscope itemtype="https://schema.org/Organization">${ORGANIZATION}
+          <link itemprop="logo" href="${ORIGIN}/assets/korvel-icon-512.png" />
+          ${ifTold('supportEmail', `<meta itemprop="email" content="${SUPPORT_EMAIL}" />`)}
       </div>
       <!-- /organization -->`,
     application: `<!-- application -->
@@ -240,11 +237,11 @@ function schemaOf(page: Page, facts: Facts) {
           <meta itemprop="name" content="${NAME}" />
           <meta itemprop="applicationCategory" content="BusinessApplication" />
           <meta itemprop="operatingSystem" content="Web, Android, iOS" />
-          <link itemprop="url" href="${origin}/" />
+          <link itemprop="url" href="${ORIGIN}/" />
           <meta itemprop="inLanguage" content="${language}" />
           <meta itemprop="description" content="${description}" />
-          <link itemprop="image" href="${previewOf(page, origin)}" />
-          ${offerOf(facts)}
+          <link itemprop="image" href="${previewOf(page)}" />
+          ${OFFER}
       </div>
       <!-- /application -->`,
   };

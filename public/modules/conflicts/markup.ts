@@ -75,6 +75,7 @@ export function drawConflicts(
   host.innerHTML = html`<section class="card">
       <h2>${inMarkup(['Unresolved Conflicts: {count}', { count: total }])}</h2>
       <p>${safeHtml(counts.join(''))}</p>
+      ${safeHtml(rows.some(({ closed_day: day }) => day) ? reopenNote() : '')}
     </section>
     ${safeHtml([...kinds].map((kind) => groupMarkup(kind, ofKind(kind), now)).join(''))}`;
 }
@@ -139,14 +140,18 @@ const answerButton = ({ keeps, text }: CountAnswer) =>
   html`<button type="button" class="btn" data-act="${keeps ? 'seen-by-count' : 'since-count'}">${text}</button>`;
 
 /** What can be done with something that happened in a month that was closed since. */
-const closedNote = (day: string, canBeToday: boolean) => html`<p class="note">
-    ${inMarkup([canBeToday ? LATE : LATE_AND_CLOSED, { date: day }])}
+const closedNote = (day: string, canBeToday: boolean) =>
+  reopenNote([canBeToday ? LATE : LATE_AND_CLOSED, { date: day }]);
+
+const reopenNote = (before: Phrase = '') => html`<p class="note">
+    ${inMarkup(before)} ${inMarkup(REOPENED)}
     <a href="#/business-controls">${inMarkup('Period locks and controls')}</a>
   </p>`;
-const LATE =
-  'This is of {date}, and that period was closed before it arrived. Post it today, or reopen the period and press Retry.';
+const REOPENED =
+  'Once a closed period is open again, all that waits for it is posted by itself as soon as its device is connected.';
+const LATE = 'This is of {date}, and that period was closed before it arrived. Post it today, or reopen the period.';
 const LATE_AND_CLOSED =
-  'This is of {date}, and that period was closed before it arrived. Reopen the period and press Retry. If it is locked for good, this waits here until the next period begins, and can be posted then.';
+  'This is of {date}, and that period was closed before it arrived. Reopen the period. If it is locked for good, this waits here until the next period begins, and can be posted then.';
 
 /**
  * The goods are with the customer, whatever the books know: somebody has to say where they came from. Those that were only moved

@@ -21,9 +21,11 @@ export async function drawAudit({ host, open, report }: StatementTab): Promise<v
   let wanted = MOST;
 
   const load = open(async ({ get }) => {
-    const read: Fields[] = [];
+    // While others write, the last entries of a page come once more with the next.
+    const read = new Map<unknown, Fields>();
+    let asked = 0;
     do {
-      const from = read.length > 0 ? `&offset=${read.length}` : '';
+      const from = asked > 0 ? `&offset=${asked}` : '';
       const answer = validators.object(await get(`/audit-logs?limit=${MOST}${from}`), PATH, {
         logs: [],
         pagination: {},
@@ -35,10 +37,13 @@ export async function drawAudit({ host, open, report }: StatementTab): Promise<v
         offset: 0,
       });
       total = Number(all);
-      read.push(...page);
+      for (const log of page) read.set(log.id, log);
+      asked += page.length;
       if (page.length === 0) break;
-    } while (read.length < Math.min(total, wanted));
-    logs = read;
+    } while (asked < Math.min(total, wanted));
+    logs = [...read.values()];
+    // What was written since the first page isn't earlier than what was read.
+    total -= asked - read.size;
     if (!host.querySelector('[data-logs]')) showStatement(host, head(HEAD.title, HEAD.about, searchField(searched)));
     draw();
   });

@@ -100,7 +100,7 @@ export function installLookups(shell: Shell): LookupFunctions {
       const head = acctOf(code);
       if ([head?.b, head?.op].some((opening) => shell.toMinor(opening) !== 0)) return true;
       try {
-        return (shell.canonicalRead().accountPostings(code)?.length ?? 0) > 0;
+        return (shell.bookRecords().accountPostings(code)?.length ?? 0) > 0;
       } catch {
         // The book can't be asked now. The account may have entries, so it must not be deleted.
         return true;

@@ -187,6 +187,7 @@ export class NetworkManager {
         return true;
       } catch (error) {
         this.#record('connectivity_check_attempt_failed', { endpoint, attempt, error: messageOf(error) });
+        send(this.#platform.page, 'zarlen:server-silent');
       }
     }
     return false;

@@ -1,6 +1,4 @@
-import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
-import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
@@ -12,6 +10,7 @@ import { fiscalToday } from '../fiscal-date.ts';
 import { whenParsed } from '../frame/forest-ledger-page.ts';
 import { bankHeadCode } from '../ledger/cash-codes.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
+import { bookFigures } from './whole-book.ts';
 
 /**
  * What a party owes by age (`a`) and what an account at a bank holds (`b`) are no fields of the shell's records: they are read
@@ -47,7 +46,7 @@ export function createCanonicalProjections({ clock }: Pick<Platform, 'clock'>): 
   const projectBank = defineProjection<BankRegister>({ b: bankBalance, balanceShared: sharesBankHead });
 
   function partyAgingMajor(id: string | undefined, isCustomer: boolean): number[] {
-    const reader = openReader();
+    const reader = bookFigures();
     if (!id) throw new Error('Canonical party identity is unavailable');
     const key = `${isCustomer ? 'c' : 's'}:${id}`;
     const known = globalThis.__ZarlenReadCache?.()?.aging?.get(key);
@@ -129,7 +128,7 @@ function defineProjection<Row extends object>(figures: Readonly<Record<string, (
 
 /** Null where it can't be told: two accounts at a bank may stand for one account of the ledger. */
 function bankBalance(bank: BankRegister): number | null {
-  const reader = openReader();
+  const reader = bookFigures();
   const balance = sharesBankHead(bank) ? null : reader.accountBalanceByCode(headOf(bank));
   return balance === null ? null : toMajor(balance);
 }
@@ -142,12 +141,6 @@ function sharesBankHead(bank: BankRegister): boolean {
 const headOf = (bank: BankRegister): string => bankHeadCode(bank, globalThis.D?.accounts ?? []);
 
 const isOpen = () => globalThis.__ZarlenCanonicalRead?.available() === true;
-
-function openReader(): CanonicalReader {
-  const reader = globalThis.__ZarlenCanonicalRead;
-  if (reader && isOpen()) return reader;
-  throw new CodedError('NO_CANONICAL_BOOK', 'Canonical accounting book unavailable');
-}
 
 /** As a plain number of the currency, or not at all: nothing is rounded. */
 function toMajor(amount: unknown): number {

@@ -8,6 +8,7 @@ import { type RebuildReport, send } from '../../shared/events.ts';
 import type { OpeningBooks } from '../../shared/opening-books.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import type { SyncMarks } from '../../shared/shell-records.ts';
 import { ownedKeys } from '../../shared/storage-keys.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import type { Vault } from '../../shared/vault.ts';
@@ -213,7 +214,8 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     enter('verify');
     const { accounts, manifest } = await verifyDeviceBook(attempt, epoch, downloaded);
     attempt.say(say('Downloading the working copy…'));
-    const staged = await stageWorkingCopy(attempt);
+    const records = Object.values(manifest.entities).reduce((sum, { count }) => sum + count, 0);
+    const staged = await stageWorkingCopy({ ...attempt, clock, records });
     await verifyWorkingCopy(attempt, epoch, manifest, staged);
 
     enter('promote');
@@ -384,19 +386,28 @@ async function verifyWorkingCopy(
   const manifest = staged.cursor === pinned.upto ? pinned : await fetchManifest(uploader, epoch, staged.cursor);
   verify();
   const download = 'working-copy download';
-  refuseMismatches(await compareWithManifest(manifest, staged.byType, null, download), download);
+  if (staged.byType) refuseMismatches(await compareWithManifest(manifest, staged.byType, null, download), download);
   const copy = 'working copy';
   const ids = shellIds(staged.book);
   refuseMismatches(await compareWithManifest(manifest, ids, Object.keys(ids), copy), copy);
   verify();
 }
 
-/** Of what had left this device: its documents with their numbers, and new people and goods. */
+/** Of what had left this device: its documents with their numbers, and new people and goods. Both books have been proven. */
 function missingOnServer(
   { shell_book, canonical_outbox, documents = [] }: QuarantineRecord,
-  { byType }: StagedBook,
+  { book }: StagedBook,
 ): Map<string, string | undefined> {
-  const there = new Set(Object.values(byType).flat());
+  const rows: readonly SyncMarks[] = [
+    book.customers,
+    book.suppliers,
+    book.items,
+    book.invoices,
+    book.bills,
+    book.payments,
+  ].flat();
+  const ids = [...Object.values(canonicalIds().ids).flat(), ...rows.map(({ uid = '' }) => uid)];
+  const there = new Set(ids.map((id) => id.toLowerCase()));
   const waiting = new Set(canonical_outbox.map(({ entity_id }) => entity_id));
   const { invoices = [], bills = [], payments = [], customers = [], suppliers = [], items = [] } = shell_book.data;
   const known: (readonly [id: string | undefined, number?: string | undefined])[] = [

@@ -20,7 +20,7 @@ import { fieldsOf } from '../answers/answer-reading.ts';
 interface PullNeeds {
   readonly D: ShellBook;
   readonly PULL_STATE: PullState;
-  readonly SEQ: DocumentCounters;
+  readonly SEQ: Pick<DocumentCounters, 'inv'>;
   readonly STORE_STATE: StoreState;
   bookIsEmpty(): boolean;
   clearedDeliberately(): boolean;
@@ -164,8 +164,14 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 }
 
 /** A shop sells before the download has come to its last item. What fails here costs nothing but time. */
-async function takeFirstGoods(
-  { D, SEQ, keepBillItems, redrawPage, unsavedRows }: PullNeeds,
+export async function takeFirstGoods(
+  {
+    D,
+    SEQ,
+    keepBillItems,
+    redrawPage,
+    unsavedRows,
+  }: Pick<PullNeeds, 'D' | 'SEQ' | 'keepBillItems' | 'redrawPage' | 'unsavedRows'>,
   clock: Platform['clock'],
   isCurrent: () => boolean,
 ): Promise<boolean> {
@@ -211,14 +217,20 @@ interface Ready {
  * Most of a long first download at once. What was taken before a fault does no harm: the feed, which begins at its first change
  * then, tells of the same records.
  */
-async function takeReadyLists(
-  { D, headHasActivity, keepBillItems, unsavedRows }: PullNeeds,
+export async function takeReadyLists(
+  {
+    D,
+    headHasActivity,
+    keepBillItems,
+    unsavedRows,
+  }: Pick<PullNeeds, 'D' | 'headHasActivity' | 'keepBillItems' | 'unsavedRows'>,
   clock: Platform['clock'],
   isCurrent: () => boolean,
+  asked = globalThis.ZarlenUploader?.readyLists(),
 ): Promise<Ready> {
   const nothing = { upto: 0, count: 0, last: undefined };
   try {
-    const file = await globalThis.ZarlenUploader?.readyLists();
+    const file = await asked;
     if (!file || !isCurrent()) return nothing;
     const take = takeLists(D, headHasActivity);
     let state: ListsState | undefined;

@@ -34,27 +34,27 @@ export function unzipper(bytes: ArrayBuffer): Unzipper {
       at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true);
     }
   } catch {
-    refuse();
+    refuseDamaged();
   }
 
   async function read(name: string): Promise<string> {
-    const { method, size, header } = entries.get(name) ?? refuse();
+    const { method, size, header } = entries.get(name) ?? refuseDamaged();
     let stream: ReadableStream<Uint8Array>;
     try {
       const start = header + 30 + view.getUint16(header + 26, true) + view.getUint16(header + 28, true);
       stream = new Blob([new Uint8Array(bytes, start, size)]).stream();
     } catch {
-      return refuse();
+      return refuseDamaged();
     }
     if (method === DEFLATED) {
       if (!globalThis.DecompressionStream) throw new CodedError('WORKBOOK_UNREADABLE', TOO_OLD);
       stream = stream.pipeThrough(new DecompressionStream('deflate-raw') as ReadableWritablePair<Uint8Array>);
-    } else if (method !== 0) refuse();
+    } else if (method !== 0) refuseDamaged();
     const reader = stream.getReader();
     const decoder = new TextDecoder();
     let text = '';
     for (;;) {
-      const { value, done } = await reader.read().catch(refuse);
+      const { value, done } = await reader.read().catch(refuseDamaged);
       if (done) return text + decoder.decode();
       left -= value.length;
       if (left < 0) {
@@ -73,13 +73,13 @@ function endOf(view: DataView): number {
   for (let at = last; at >= Math.max(0, last - LONGEST_END); at -= 1) {
     if (view.getUint32(at, true) === 0x06054b50) return at;
   }
-  return refuse();
+  return refuseDamaged();
 }
 
 const TOO_OLD = 'This browser cannot open a workbook. Save it in the spreadsheet as "CSV UTF-8".';
 export const TOO_LARGE = 'This workbook is too large. Copy the list into a new one, and choose that.';
 
-function refuse(): never {
+export function refuseDamaged(): never {
   throw new CodedError(
     'WORKBOOK_UNREADABLE',
     'This workbook is damaged. Open it in the spreadsheet, save it again, and choose the new file.',

@@ -1,6 +1,6 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
-import { TOO_LARGE, unzipper } from './unzip.ts';
+import { refuseDamaged, TOO_LARGE, unzipper } from './unzip.ts';
 import { type Tag, tagsOf } from './xml-tags.ts';
 
 /** A sheet that has a table. */
@@ -13,13 +13,16 @@ export interface Sheet {
  * The sheet of a workbook that has a table, as the text of a CSV file, each row in its own line: what reads lists then needs to
  * know nothing of workbooks. Figures stand there as the spreadsheet shows them. Of several such sheets, the person chooses.
  */
-export async function workbookText(
-  bytes: ArrayBuffer,
-  choose: (sheets: readonly Sheet[]) => Promise<Sheet>,
-): Promise<string> {
-  const { names, read } = unzipper(bytes);
-  if (!names.has('xl/workbook.xml')) throw new CodedError('WORKBOOK_UNREADABLE', NO_WORKBOOK);
-  const tags = async (name: string) => tagsOf(names.has(name) ? await read(name) : '');
+export const workbookText = (bytes: ArrayBuffer, choose: Choose): Promise<string> =>
+  // A tag without an end is more than the browser can search through.
+  read(bytes, choose).catch((error) => (error instanceof RangeError ? refuseDamaged() : Promise.reject(error)));
+
+type Choose = (sheets: readonly Sheet[]) => Promise<Sheet>;
+
+async function read(bytes: ArrayBuffer, choose: Choose): Promise<string> {
+  const archive = unzipper(bytes);
+  if (!archive.names.has('xl/workbook.xml')) throw new CodedError('WORKBOOK_UNREADABLE', NO_WORKBOOK);
+  const tags = async (name: string) => tagsOf(archive.names.has(name) ? await archive.read(name) : '');
   const parts = new Map<string, string>();
   for (const { name, terms } of await tags('xl/_rels/workbook.xml.rels')) {
     if (name === 'Relationship') parts.set(terms.Id ?? '', (terms.Target ?? '').replace(/^(?:\/xl)?\/?/, 'xl/'));
@@ -35,7 +38,7 @@ export async function workbookText(
     if (name !== 'sheet' || /hidden/i.test(terms.state ?? '')) continue;
     const sheet = await tags(parts.get(terms['r:id'] ?? '') ?? '');
     const lines = linesOf(sheet, { strings, formats, firstDay });
-    length += lines.reduce((sum, line) => sum + line.length, 0);
+    length += lines.reduce((sum, line) => sum + line.length, lines.length * LEAST);
     if (length > MOST_CHARACTERS) throw new CodedError('WORKBOOK_TOO_LARGE', TOO_LARGE);
     if (lines.filter((line) => SEVERAL.test(line)).length > 1) sheets.push({ name: terms.name ?? '', lines });
     else notes ||= lines.join('\n');
@@ -54,6 +57,8 @@ const MOST_ROWS = 100_000;
 const MOST_COLUMNS = 200;
 /** All that the cells say: each may repeat a long text, or ask for thousands of zeros before its figure. */
 const MOST_CHARACTERS = 30_000_000;
+/** So many characters an empty line counts for. */
+const LEAST = 10;
 const LONGEST_FORMAT = 255;
 /** Some programs leave a sum to whoever opens the file. It is refused where an amount is needed. */
 const UNRECKONED = '=?';

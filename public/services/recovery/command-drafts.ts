@@ -14,6 +14,7 @@ const RETAINED = [
   'entry-form',
   'unsettled-documents',
   'unsent-records',
+  'unsent-lists',
   'stock-count',
   'stock-change-form',
   'stock-transfer-form',
@@ -76,6 +77,8 @@ const LIFE_MS = 86_400_000;
 const FOR_GOOD = Number.MAX_SAFE_INTEGER;
 const MAX_DRAFTS = 10;
 const MAX_CHARACTERS = 256_000;
+/** What waits for the server grows with every sale, and is nowhere else. */
+const UNLIMITED: readonly CommandStateId[] = ['unsent-records', 'unsent-lists'];
 
 export function createCommandDrafts(platform: Platform): CommandDrafts {
   const { clock } = platform;
@@ -135,7 +138,9 @@ export function createCommandDrafts(platform: Platform): CommandDrafts {
       const owner = ownerOf(id);
       const saved_at = clock.now();
       const text = JSON.stringify({ version: 1, saved_at, value });
-      if (text.length > MAX_CHARACTERS) throw new Error('The command draft is too large to recover safely.');
+      if (text.length > MAX_CHARACTERS && !UNLIMITED.includes(id)) {
+        throw new Error('The command draft is too large to recover safely.');
+      }
       const expires = isRetained(id) ? FOR_GOOD : saved_at + LIFE_MS;
 
       const key = `${owner.scope}|${id}`;

@@ -78,7 +78,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     markEpochChanged: epoch.markChanged,
     isRebuilding: epoch.isRebuilding,
     serverEpoch: epoch.server,
-    deviceEpoch: () => epoch.stored(),
+    deviceEpoch: () => epoch.stored(true),
     beginRebuild: epoch.beginRebuild,
     finishRebuild: epoch.finishRebuild,
     push: sync.push,

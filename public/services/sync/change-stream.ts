@@ -20,6 +20,8 @@ export interface StreamListener {
   /** The line stands. What happened before was not told on it. */
   opened(): void;
   changed(): void;
+  /** Another till has given a receipt this number. */
+  receiptGiven(number: number): void;
   /** Sales are taxed by other rules from now on. */
   taxChanged(): void;
   /** People have other rights, or the business other modules. */
@@ -55,6 +57,8 @@ export function createChangeStream(
   let current: Attempt | null = null;
   /** Asked for; a page that nobody sees opens it once it is seen again. */
   let isWanted = false;
+
+  let wasLost = false;
 
   /** A correction waits for approval, or was decided. */
   const approvalsChanged = () => send(page, 'zarlen:approvals-changed');
@@ -123,9 +127,15 @@ export function createChangeStream(
       approvalsChanged();
       rightsChanged();
       listener.opened?.();
+      // Nobody else may have noticed a short silence.
+      if (wasLost) send(page, 'zarlen:server-reached');
+      wasLost = false;
     });
     line.addEventListener('change', () => {
       if (isCurrent(attempt)) listener.changed?.();
+    });
+    line.addEventListener('receipt', ({ data }) => {
+      if (isCurrent(attempt)) listener.receiptGiven?.(Number(data) || 0);
     });
     line.addEventListener('tax', () => {
       if (isCurrent(attempt)) listener.taxChanged?.();
@@ -149,6 +159,7 @@ export function createChangeStream(
   function tryAgain(attempt: Attempt): void {
     attempt.stands = false;
     if (!isCurrent(attempt)) return;
+    wasLost = true;
     checkConnection();
     listener.lost?.();
     // A server that starts again loses all lines at once, and shouldn't get them back in the same moment.

@@ -85,6 +85,7 @@ export async function openPuller() {
     shownPage: () => 'dashboard',
     untilPause: vi.fn(async () => {}),
     refreshFromLedger: vi.fn(),
+    autoUpload: vi.fn(),
     learnTaxAfresh: vi.fn(),
   };
   const pull = (context: Parameters<typeof installPull>[0]) =>

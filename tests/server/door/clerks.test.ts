@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { openClerks } from '../../../server/door/clerks.ts';
+import { type Order, openClerks } from '../../../server/door/clerks.ts';
 
 /** A process that is asked at port 1, or one for which the system had no room. */
 function process(pid: number | undefined) {
@@ -71,7 +71,7 @@ test('a clerk that takes too long over something brief is ended, and the next re
   expect(failed).toEqual(['endless']);
 });
 
-/** The clerks of the smallest machine, and how long each errand has waited until it was begun. */
+/** The clerks of the smallest machine, on a clock of their own. */
 async function openSmallest() {
   vi.resetModules();
   vi.doMock('node:os', () => ({ availableParallelism: () => 1, totalmem: () => 2 * 1024 ** 3 }));
@@ -79,50 +79,95 @@ async function openSmallest() {
   const small = await import('../../../server/door/clerks.ts');
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const clerks = small.openClerks({ start: () => process(1), clearAfter() {}, hear() {} });
-  onTestFinished(clerks.close);
-  const done: string[] = [];
-  const waits: number[] = [];
-  const ask = (what: string, ms: number, shop = 'shop', isLarge = false) => {
-    const since = performance.now();
-    const order = {
-      ...{ business: shop, person: `owner of ${shop}`, isWrite: what === 'sale', what: `${what} of ${shop}`, since },
-      ...{ isLarge, isGone: () => false },
-      begin() {
-        if (what === 'sale') waits.push(performance.now() - since);
-        setTimeout(() => {
-          done.push(what);
-          clerks.done(order);
-        }, ms);
-      },
-      fail: () => done.push(`no ${what}`),
-    };
-    clerks.send(order);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const working: ChildProcess[] = [];
+  const start = () => {
+    const child = Object.assign(process(1), { kill: () => child.emit('exit') });
+    working.push(child);
+    return child;
   };
-  return { ask, done, waits };
+  const clerks = small.openClerks({ start, clearAfter() {}, hear() {} });
+  onTestFinished(clerks.close);
+  /** Has something done that takes so long, and gives how long it was waited for. */
+  const ask = (
+    what: string,
+    ms: number,
+    { business = 'shop', person = `owner of ${business}`, ...terms }: Terms = {},
+  ) =>
+    new Promise<number>((resolve) => {
+      const since = performance.now();
+      const end = () => resolve(performance.now() - since);
+      const isWrite = /sale|push|list/.test(what);
+      const order = {
+        ...{ business, person, isWrite, what: `${what} of ${business}`, since, isGone: () => false, ...terms },
+        begin() {
+          setTimeout(() => {
+            clerks.done(order);
+            end();
+          }, ms);
+        },
+        fail: end,
+      };
+      clerks.send(order);
+    });
+  return { ask, endOne: () => working.shift()?.emit('exit') };
 }
+type Terms = Partial<Pick<Order, 'business' | 'person' | 'size'>>;
+type Smallest = Awaited<ReturnType<typeof openSmallest>>;
 
 test('on the smallest machine, too, nobody waits for their own backup, and after a quiet while it is made again', async () => {
-  const { ask, done } = await openSmallest();
+  const { ask } = await openSmallest();
+  const done: string[] = [];
   for (const _ of [1, 2]) {
-    ask('backup', 60_000);
+    ask('backup', 60_000).then(() => done.push('backup'));
     await vi.advanceTimersByTimeAsync(10_000);
-    ask('sale', 50);
+    ask('sale', 50).then(() => done.push('sale'));
     await vi.advanceTimersByTimeAsync(20 * 60_000);
   }
   expect(done).toEqual(['sale', 'backup', 'sale', 'backup']);
 });
 
-test('however many shops bring back large books at once, a neighbour sells on, and each has its turn', async () => {
-  const { ask, done, waits } = await openSmallest();
+/** So many businesses, of each of which so many requests are always under way, as long as they go on. */
+const crowd =
+  (businesses: number, each: number, what: string, ms: number, terms: Terms = {}) =>
+  ({ ask }: Smallest, goesOn: () => boolean) => {
+    const insist = async (business: string, person: string) => {
+      while (goesOn()) await ask(what, ms, { business, person, ...terms });
+    };
+    for (let at = 0; at < businesses * each; at += 1) {
+      const business = `${what} ${at % businesses}`;
+      insist(business, what === 'sign in' ? business : `${at}`);
+    }
+  };
+
+test.each([
+  ['six accounts keep ten short reads each waiting', crowd(6, 10, 'page', 15)],
+  ['24 accounts keep forty short reads each waiting', crowd(24, 40, 'page', 15)],
+  ['the staff of one business ask for ten backups', crowd(1, 10, 'backup', 7000, { size: 'large book' })],
+  ['eight shops make their first backup', crowd(8, 1, 'backup', 7000, { size: 'large book' })],
+  ['eight shops bring back large books', crowd(8, 1, 'restore', 60_000, { size: 'whole books' })],
+  ['ten accounts push a hundred long entries each', crowd(10, 2, 'push', 5000, { size: 'much' })],
+  ['twenty shops bring in long lists', crowd(20, 1, 'step of a list', 400, { size: 'much' })],
+  ['robots at four addresses try passwords', crowd(4, 100, 'sign in', 300)],
+  [
+    'clerks end beside a flood',
+    (clerks: Smallest, goesOn: () => boolean) => {
+      crowd(24, 40, 'page', 15)(clerks, goesOn);
+      setInterval(clerks.endOne, 2000);
+    },
+  ],
+])('while %s, five shops sell on and somebody signs in', async (_what, begin) => {
+  const clerks = await openSmallest();
   await vi.advanceTimersByTimeAsync(1000);
-  for (let shop = 0; shop < 8; shop += 1) ask('restore', 60_000, `shop ${shop}`, true);
-  for (let sold = 0; sold < 30; sold += 1) {
-    ask('sale', 50, 'neighbour');
+  let isOver = false;
+  begin(clerks, () => !isOver);
+  const waits: Promise<number>[] = [];
+  for (let second = 0; second < 60; second += 1) {
     await vi.advanceTimersByTimeAsync(1000);
+    for (let shop = 0; shop < 5; shop += 1) waits.push(clerks.ask('sale', 50, { business: `neighbour ${shop}` }));
+    waits.push(clerks.ask('sign in', 300, { business: 'here', person: 'here' }));
   }
-  expect(waits).toHaveLength(30);
-  expect(Math.max(...waits)).toBeLessThan(1000);
-  await vi.advanceTimersByTimeAsync(8 * 60_000);
-  expect(done.filter((what) => what !== 'sale')).toEqual(Array(8).fill('restore'));
+  isOver = true;
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(Math.max(...(await Promise.all(waits)))).toBeLessThan(2000);
 });

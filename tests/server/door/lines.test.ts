@@ -1,72 +1,95 @@
 import { expect, test } from 'vitest';
 import { type Errand, openLines } from '../../../server/door/lines.ts';
 
+interface Named extends Errand {
+  readonly what: string;
+}
+
 function open() {
-  let moment = 0;
-  const lines = openLines<Errand>(() => moment);
+  const lines = openLines<Named>(({ what }) => what === 'backup');
   const ask = (person: string, business: string, what: string, isWrite = false) =>
-    lines.add({ person, business, what, isWrite, since: moment });
+    lines.add({ person, business, what, isWrite });
+  const next = (suits?: (errand: Named) => boolean) => lines.next(() => true, suits) as Named;
   const begun = () => {
-    const all: Errand[] = [];
-    for (let one = lines.next(() => true); one; one = lines.next(() => true)) all.push(one);
+    const all: Named[] = [];
+    for (let one = next(); one; one = next()) all.push(one);
     return all;
   };
-  return { lines, ask, begun, pass: (ms: number) => (moment += ms) };
+  /** Has so many done one after the other, and gives what they were. */
+  const serve = (times: number, msOf: (errand: Named) => number, suits?: (errand: Named) => boolean) =>
+    Array.from({ length: times }, () => {
+      const one = next(suits);
+      lines.end(one, msOf(one));
+      return one.what;
+    });
+  return { lines, ask, next, begun, serve };
 }
-const names = (errands: readonly Errand[]) => errands.map(({ what }) => what);
+const names = (errands: readonly Named[]) => errands.map(({ what }) => what);
 
-test('of one shop and one person only so much is in hand at once, and what takes long lets the others of the shop pass', () => {
+test('of one shop only so much is in hand at once, each of its people in their turn, and one that takes long lets the others pass', () => {
   const { lines, ask, begun } = open();
   for (const what of ['sale', 'next sale']) ask('Ali', 'shop', what, true);
   for (const what of ['list', 'report', 'page']) ask('Ali', 'shop', what);
-  ask('Ali', 'his other shop', 'more');
   ask('Sana', 'shop', 'her list');
   ask('Sana', 'shop', 'her sale', true);
   const first = begun();
-  expect(names(first)).toEqual(['sale', 'list', 'report']);
+  expect(names(first)).toEqual(['sale', 'list', 'her list']);
   for (const errand of first) lines.letPass(errand);
-  const second = begun();
-  expect(names(second)).toEqual(['next sale', 'her list']);
-  for (const errand of second) lines.letPass(errand);
   expect(names(begun())).toEqual(['her sale']);
-  lines.end(first[1] as Errand);
-  expect(names(begun())).toEqual(['page']);
+  lines.end(first[1] as Named, 10);
+  expect(names(begun())).toEqual(['report']);
 });
 
-test('whoever has used little goes before somebody for whom the server has worked much, and nobody waits for ever', () => {
-  const { lines, ask, begun, pass } = open();
-  const [busy] = [ask('Ali', 'one', 'report')].flatMap(begun);
-  lines.count(busy as Errand, 3000);
-  lines.end(busy as Errand);
-  const order = (waited: number) => {
-    ask('Ali', 'one', 'next report');
-    pass(waited);
-    ask('Sana', 'other', 'sale', true);
-    const all = begun();
-    for (const errand of all) lines.end(errand);
-    return names(all);
-  };
-  expect(order(1000)).toEqual(['sale', 'next report']);
-  expect(order(4000)).toEqual(['next report', 'sale']);
+test('whoever comes waits for one round at most, also after a long report of their own shop', () => {
+  const { ask, serve } = open();
+  for (let shop = 0; shop < 24; shop += 1) for (let at = 0; at < 200; at += 1) ask(`${shop}`, `flood ${shop}`, 'list');
+  const msOf = ({ what }: Named) => (what === 'report' ? 5000 : 10);
+  serve(100, msOf);
+  ask('Sana', 'shop', 'sale', true);
+  expect(serve(25, msOf)).toContain('sale');
+  ask('Sana', 'shop', 'report');
+  expect(serve(50, msOf)).toContain('report');
+  // The report counts for as much as ten lists.
+  ask('Sana', 'shop', 'next sale', true);
+  expect(serve(11 * 24, msOf)).toContain('next sale');
 });
 
-test('however many strangers sign in at once, a sale waits for none but those who are in hand', () => {
-  const { lines, ask, pass } = open();
-  const next = () => lines.next(() => true) as Errand;
+test('a shop is served by the time that its errands take, not by their number', () => {
+  const { ask, serve } = open();
+  for (let at = 0; at < 100; at += 1) {
+    ask('Ali', 'one', 'report');
+    ask('Sana', 'other', 'list');
+  }
+  const served = serve(66, ({ what }) => (what === 'report' ? 50 : 10));
+  expect(served.filter((what) => what === 'report')).toHaveLength(11);
+});
+
+test('what is short does not stand behind what may take long', () => {
+  const { lines, ask } = open();
+  for (const what of ['backup', 'list']) ask('Ali', 'shop', what);
+  expect(lines.next(({ what }) => what !== 'backup')).toMatchObject({ what: 'list' });
+});
+
+test('where several are as good as level, one whose clerk is free goes first, but never for long', () => {
+  const { ask, serve } = open();
+  for (let at = 0; at < 100; at += 1) ask('Sana', 'other', 'list');
+  ask('Ali', 'shop', 'sale');
+  const served = serve(
+    10,
+    () => 10,
+    ({ business }) => business === 'other',
+  );
+  expect(served.indexOf('sale')).toBe(3);
+});
+
+test('however many strangers sign in at once, a sale waits for none but those who are in hand, and they come in between', () => {
+  const { lines, ask, next, serve } = open();
   for (let network = 0; network < 200; network += 1) ask(`${network}`, `${network}`, 'sign in', true);
-  const [first, second] = [next(), next()];
-  pass(300);
-  ask('Ali', 'shop', 'sale', true);
-  pass(300);
-  lines.end(first);
-  expect(next().what).toBe('sale');
-  pass(300);
-  ask('Sana', 'shop', 'list');
-  // They come in between all the same, as one of many would.
-  expect(next().what).toBe('sign in');
-  pass(300);
-  lines.end(second);
-  expect(next().what).toBe('list');
+  for (const errand of [next(), next()]) lines.end(errand, 300);
+  for (let at = 0; at < 100; at += 1) ask('Ali', 'shop', 'sale', true);
+  const served = serve(100, ({ what }) => (what === 'sale' ? 10 : 300));
+  expect(served[0]).toBe('sale');
+  expect(served.filter((what) => what === 'sign in').length).toBeGreaterThan(5);
 });
 
 test('whoever has a thousand waiting is refused the next, and others are not', () => {

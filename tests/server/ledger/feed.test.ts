@@ -150,6 +150,9 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await reader?.read())?.value).toBe('event: alive\ndata: {}\n\n');
   await till.do(['sale', sale('1')]);
   expect((await reader?.read())?.value).toContain('event: change\n');
+  // The other tills go on from it long before they have its sale.
+  await owner.post('/sync/receipts', { last: 1_044 });
+  expect((await reader?.read())?.value).toBe('event: receipt\ndata: 1044\n\n');
   // No change of the feed tells it, and an open till goes by it.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-03-10' });
   expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');

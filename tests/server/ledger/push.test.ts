@@ -755,3 +755,20 @@ test('whatever a refused upload holds, people can read what was refused', async 
   expect(total).toBeGreaterThan(all.length / 2);
   for (let offset = 0; offset < total; offset += 50) await owner.get(`/sync/conflicts?offset=${offset}`);
 });
+
+test('documents with thousands of lines come one by one, so the tills of the shop sell in between', async ({
+  server,
+}) => {
+  const desk = device(await server.signUp());
+  const long = () => {
+    const line = (at: number) =>
+      at % 2 ? { account_code: '3000', credit_minor: 1 } : { account_code: '1000', debit_minor: 1 };
+    const lines = Array.from({ length: 3000 }, (_, at) => line(at));
+    return desk.operation('journal_entry', { id: randomUUID(), entry_date: '2026-03-10', lines });
+  };
+  const [one, other] = [long(), long()];
+  await expect(desk.push([one, { ...other, payload: JSON.stringify(other.payload) }])).rejects.toMatchObject({
+    status: 413,
+  });
+  for (const each of [one, other]) expect((await desk.push([each])).results).toMatchObject([{ status: 'applied' }]);
+});

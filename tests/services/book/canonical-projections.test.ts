@@ -26,7 +26,7 @@ function openShop() {
     { accountCode: '1010', credit: '20' },
   ];
   create('/journal', { id: idOf('moved'), entry_date: DAY, lines });
-  const reader = canonicalReads(offlineEngine, () => book);
+  const reader = { ...canonicalReads(offlineEngine, () => book), snapshotStatus: () => ({ ready: true }) };
   const buyer: Party = { c: 'CUST-1', n: 'Ayesha', uid: idOf('buyer'), sy: 'then', obm: '0', a: ['7', 0, 0, 0] };
   const typed: Party = { c: 'CUST-2', n: 'Bilal', uid: idOf('new'), obm: '500', a: ['5', 0, 0, 0] };
   const D = {

@@ -171,6 +171,9 @@ test('a workbook that is made to fill the memory, or to keep the page busy, is r
   await expect(refused(book('<row r="2000000000"><c r="A1" t="str"><v>x</v></c></row>'))).rejects.toThrow(
     '100,000 rows',
   );
+  const far = '<row r="100000"><c t="str"><v>a</v></c></row>';
+  await expect(refused(book(far, '<sheet r:id="b"/>'.repeat(40)))).rejects.toThrow('too large');
+  await expect(refused(book(`<row ${'a'.repeat(30_000_000)}`))).rejects.toThrow('damaged');
   const told = '<row>'.concat('<c t="s"><v>0</v></c>'.repeat(100), '</row>').repeat(100);
   const long = { 'xl/sharedStrings.xml': `<sst><si><t>${'x'.repeat(100_000)}</t></si></sst>` };
   await expect(refused({ ...book(told), ...long })).rejects.toThrow('too large');

@@ -1,6 +1,7 @@
+import { ifTold } from '../facts.ts';
 import type { Page } from '../page.ts';
 import { callToAction, cards, opening, section } from '../parts.ts';
-import { supportLink } from '../template.ts';
+import { SUPPORT_LINK } from '../template.ts';
 
 export const about: Page = {
   path: '/about.html',
@@ -10,9 +11,9 @@ export const about: Page = {
   description: 'What Zarlen is for, why it works without internet, and how it is built.',
   modified: '2026-12-31',
   priority: 0.5,
-  body: (page, facts) =>
+  body: (page) =>
     [
-      opening(page, facts, {
+      opening(page, {
         title: 'Books for those who have no time for books.',
         lead: 'Who runs a shop stands in it. The accounts come late in the evening, if at all. Zarlen writes them while you sell.',
       }),
@@ -36,9 +37,11 @@ export const about: Page = {
       section(
         { title: 'How it is built', look: 'text' },
         '<p>Zarlen opens in the browser of the phone or computer that you have. Each business has a book of its own on the server. Amounts are kept to the last paisa, and an entry that doesn’t balance isn’t saved. The pages load nothing from elsewhere: no advertising, nobody who looks over your shoulder.</p>',
-        facts.supportEmail
-          ? `<p>Do you have a question? Write to ${supportLink(facts)}.</p>`
-          : '<p>Do you have a question? <a href="/help.html">The help</a> answers what comes up first.</p>',
+        ifTold(
+          'supportEmail',
+          `<p>Do you have a question? Write to ${SUPPORT_LINK}.</p>`,
+          '<p>Do you have a question? <a href="/help.html">The help</a> answers what comes up first.</p>',
+        ),
       ),
       callToAction(),
     ].join(''),

@@ -34,9 +34,9 @@ export const features: Page = {
   modified: '2026-12-31',
   priority: 0.8,
   scripts: ['site-nav', 'features-catalog', 'site-privacy'],
-  body: (page, facts) =>
+  body: (page) =>
     [
-      opening(page, facts, {
+      opening(page, {
         title: 'One book for all of it.',
         lead: 'Begin with the till and the khata. The rest is there when you need it.',
       }),

@@ -12,9 +12,9 @@ export const guidesIndex: Page = {
   description: 'From a new account to your first figures, and guides for what a small shop does every day.',
   modified: '2026-12-31',
   priority: 0.7,
-  body: (page, facts) =>
+  body: (page) =>
     [
-      opening(page, facts, {
+      opening(page, {
         title: 'From nothing to your first figures.',
         lead: 'Four steps. You can do them today, between two customers.',
       }),

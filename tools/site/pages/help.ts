@@ -1,10 +1,10 @@
 import { SHORTCUTS } from '../../../public/services/dialogs/keyboard-shortcuts.ts';
-import type { Facts } from '../facts.ts';
+import { ifTold } from '../facts.ts';
 import { guideAddress } from '../guides.ts';
 import { WHERE_THINGS_ARE, withNames } from '../names.ts';
 import type { Page } from '../page.ts';
 import { type Card, cards, opening, questions, section } from '../parts.ts';
-import { supportLink } from '../template.ts';
+import { SUPPORT_LINK } from '../template.ts';
 
 const MONTH = 'free-pos-and-accounting-app-for-pakistani-shops';
 const inMonth = (part: string) => `${guideAddress(MONTH, 'en')}#${part}`;
@@ -114,10 +114,11 @@ const keys = () => `<dl class="keys">${SHORTCUTS.map(
 ).join('')}
           </dl>`;
 
-const support = (facts: Facts) =>
-  facts.supportEmail
-    ? `<p>Write to ${supportLink(facts)}. Say what you tapped, and what you saw then.</p>`
-    : '<p>Ask whoever gave you the address of Zarlen. Say what you tapped, and what you saw then.</p>';
+const SUPPORT = ifTold(
+  'supportEmail',
+  `<p>Write to ${SUPPORT_LINK}. Say what you tapped, and what you saw then.</p>`,
+  '<p>Ask whoever gave you the address of Zarlen. Say what you tapped, and what you saw then.</p>',
+);
 
 export const help: Page = {
   path: '/help.html',
@@ -127,10 +128,10 @@ export const help: Page = {
   description: 'Answers for the first weeks with Zarlen, and what to do when something goes wrong.',
   modified: '2026-12-31',
   priority: 0.6,
-  body: (page, facts) =>
+  body: (page) =>
     withNames(
       [
-        opening(page, facts, {
+        opening(page, {
           title: 'How can we help?',
           lead: `Words in bold are buttons. ${WHERE_THINGS_ARE.en}`,
           more: `<p class="note"><a href="${guideAddress(MONTH, 'ur')}" lang="ur" hreflang="ur">پہلے مہینے کی پوری مدد اردو میں</a></p>`,
@@ -149,7 +150,7 @@ export const help: Page = {
             .map(([id, title]) => `<li><a href="#${id}">${title}</a></li>`)
             .join('')}</ul>`,
           ...RECOVERY.map(([id, title, text]) => `<h3 id="${id}">${title}</h3>${text}`),
-          `<h3 id="support-information">You need a person</h3>${support(facts)}
+          `<h3 id="support-information">You need a person</h3>${SUPPORT}
           <p>If they ask how Zarlen runs on your phone, open [More], [Settings] and tap [Review support details]. You see what is in that file before you send it. None of your books are in it.</p>`,
         ),
         section({ id: 'keyboard-shortcuts', title: 'Keys on a computer', look: 'text' }, keys()),

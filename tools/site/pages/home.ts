@@ -10,7 +10,7 @@ import {
   WORDS,
 } from '../../../public/scripts/demo-books.ts';
 import { readTable } from '../../texts/table.ts';
-import type { Facts } from '../facts.ts';
+import type { Apk } from '../facts.ts';
 import { guideCards } from '../guides.ts';
 import { languageSample, SAMPLE } from '../language-sample.ts';
 import { type Language, type Page, SIGN_UP } from '../page.ts';
@@ -68,15 +68,15 @@ const homePage = (language: Language, texts: HomeTexts) =>
     tells: ['organization', 'application'],
     modified: '2026-12-31',
     ...texts.page,
-    body: (_, facts) => bodyOf(language, texts, facts),
+    body: (_, apk) => bodyOf(language, texts, apk),
   }) satisfies Partial<Page>;
 
 export const homeEnglish: Page = { path: '/', twin: '/ur.html', name: 'Home', priority: 1, ...homePage('en', english) };
 export const homeUrdu: Page = { path: '/ur.html', twin: '/', name: 'ہوم', priority: 0.9, ...homePage('ur', urdu) };
 
-const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
+const bodyOf = (language: Language, texts: HomeTexts, apk?: Apk) =>
   [
-    heroOf(language, texts, facts),
+    heroOf(language, texts, apk),
     dayOf(language, texts),
     tradesOf(texts),
     demoOf(language, texts),
@@ -84,7 +84,7 @@ const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
     languagesOf(language, texts),
     accountantOf(language, texts),
     section({ title: texts.safety.title }, cards(texts.safety.points)),
-    installOf(texts, facts),
+    installOf(texts, apk),
     missingOf(texts),
     guidesOf(language, texts),
     callToAction(language),
@@ -95,7 +95,7 @@ const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
       </a>`,
   ].join('');
 
-const heroOf = (language: Language, { hero, install }: HomeTexts, facts: Facts) => `
+const heroOf = (language: Language, { hero, install }: HomeTexts, apk?: Apk) => `
       <section class="hero">
         <div class="wrap">
           <div class="hero-words">
@@ -104,9 +104,9 @@ const heroOf = (language: Language, { hero, install }: HomeTexts, facts: Facts) 
             <div class="actions">
               ${button(SIGN_UP, hero.start)}
               ${button('#try', hero.look, 'secondary')}
-              ${facts.apk ? button('/downloads/zarlen.apk', install.apk, 'secondary', 'download data-apk-hero') : ''}
+              ${apk ? button('/downloads/zarlen.apk', install.apk, 'secondary', 'download data-apk-hero') : ''}
             </div>
-            <p class="note">${hero.note} ${priceLine(language, facts)}</p>
+            <p class="note">${hero.note} ${priceLine(language)}</p>
           </div>
           <div class="hero-screens">
             ${screen('dashboard-phone', hero.home, { language, isFirst: true })}
@@ -252,7 +252,7 @@ const accountantOf = (language: Language, { accountant }: HomeTexts) => `
         </div>
       </section>`;
 
-const installOf = ({ install }: HomeTexts, { apk }: Facts) =>
+const installOf = ({ install }: HomeTexts, apk?: Apk) =>
   section(
     { id: 'install', title: install.title, lead: install.lead },
     `<div class="actions">

@@ -16,14 +16,14 @@ export const landing: Page = {
     ['#access', 'Begin'],
   ],
   tells: [],
-  body: (_, facts) => `
+  body: () => `
       <section class="hero">
         <div class="wrap">
           <div class="hero-words">
             <h1>The shop’s book, on your phone.</h1>
             <p class="lead">Bills, khata, stock and profit. With or without internet.</p>
             <div class="actions">${button(SIGN_UP, 'Open your book')}</div>
-            <p class="note">${priceLine('en', facts)}</p>
+            <p class="note">${priceLine('en')}</p>
           </div>
           <div class="hero-screens">
             ${screen('dashboard-phone', 'The first page with the figures of the day', { isFirst: true })}

@@ -1,3 +1,4 @@
+import { ifTold, PRICE } from '../facts.ts';
 import type { Page } from '../page.ts';
 import { callToAction, opening, questions, section } from '../parts.ts';
 
@@ -10,13 +11,15 @@ export const pricing: Page = {
   modified: '2026-12-31',
   priority: 0.7,
   tells: ['organization', 'application'],
-  body: (page, facts) =>
+  body: (page) =>
     [
-      opening(page, facts, {
-        title: facts.price ?? 'Nothing to pay in the application.',
-        lead: facts.price
-          ? 'Everything is in it. There are no parts to buy on top.'
-          : 'No plans, no card, no parts that open only for money.',
+      opening(page, {
+        title: ifTold('price', PRICE, 'Nothing to pay in the application.'),
+        lead: ifTold(
+          'price',
+          'Everything is in it. There are no parts to buy on top.',
+          'No plans, no card, no parts that open only for money.',
+        ),
       }),
       section(
         { title: 'Everything is in it', look: 'tinted' },

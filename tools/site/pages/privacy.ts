@@ -1,5 +1,6 @@
-import { legalPage, whoRunsIt } from '../parts.ts';
-import { supportLink } from '../template.ts';
+import { ifTold } from '../facts.ts';
+import { legalPage, WHO_RUNS_IT } from '../parts.ts';
+import { SUPPORT_LINK } from '../template.ts';
 
 export const privacy = legalPage({
   path: '/privacy.html',
@@ -8,10 +9,8 @@ export const privacy = legalPage({
   description: 'What Zarlen keeps about you and your business, where, and for how long.',
   modified: '2026-12-31',
   lead: 'What is kept about you, where, and for how long.',
-  text: (facts) => `        <h2>Who is responsible</h2>
-        <p>Zarlen runs on a server. Whoever runs the one that you sign in to keeps your data and answers for it. ${whoRunsIt(facts)} The makers of the software get none of it.${
-          facts.supportEmail ? ` You reach the operator of this server at ${supportLink(facts)}.` : ''
-        }</p>
+  text: `        <h2>Who is responsible</h2>
+        <p>Zarlen runs on a server. Whoever runs the one that you sign in to keeps your data and answers for it. ${WHO_RUNS_IT} The makers of the software get none of it.${ifTold('supportEmail', ` You reach the operator of this server at ${SUPPORT_LINK}.`)}</p>
         <h2>What the server keeps</h2>
         <ul>
           <li><strong>Your account:</strong> your email address, and your password in a form from which nobody can read it.</li>

@@ -1,7 +1,8 @@
+import { ifTold } from '../facts.ts';
 import { guideAddress } from '../guides.ts';
 import type { Page } from '../page.ts';
 import { callToAction, cards, opening, questions, section } from '../parts.ts';
-import { supportLink } from '../template.ts';
+import { SUPPORT_LINK } from '../template.ts';
 
 export const security: Page = {
   path: '/security.html',
@@ -11,9 +12,9 @@ export const security: Page = {
   description: 'What protects your books, what doesn’t, and what you can do yourself.',
   modified: '2026-12-31',
   priority: 0.6,
-  body: (page, facts) =>
+  body: (page) =>
     [
-      opening(page, facts, {
+      opening(page, {
         title: 'Your books are yours.',
         lead: 'What protects them, what doesn’t, and what you can do yourself.',
       }),
@@ -79,9 +80,11 @@ export const security: Page = {
           ],
           [
             'I have found a fault by which others could see my books.',
-            facts.supportEmail
-              ? `<p>Please write to ${supportLink(facts)} before you tell others.</p>`
-              : '<p>Please tell whoever runs your server before you tell others.</p>',
+            ifTold(
+              'supportEmail',
+              `<p>Please write to ${SUPPORT_LINK} before you tell others.</p>`,
+              '<p>Please tell whoever runs your server before you tell others.</p>',
+            ),
           ],
         ]),
       ),

@@ -90,9 +90,9 @@ export const solutions: Page = {
     'How shops, wholesalers, manufacturers, freelancers, restaurants, workshops, pharmacies and rentals keep their books with Zarlen.',
   modified: '2026-12-31',
   priority: 0.8,
-  body: (page, facts) =>
+  body: (page) =>
     [
-      opening(page, facts, {
+      opening(page, {
         title: 'Made for the work you do.',
         lead: 'A shop, a factory or an agency: the same book, with what your work needs.',
       }),

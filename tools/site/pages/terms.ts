@@ -1,5 +1,6 @@
-import { legalPage, whoRunsIt } from '../parts.ts';
-import { supportLink } from '../template.ts';
+import { ifTold, PRICE } from '../facts.ts';
+import { legalPage, WHO_RUNS_IT } from '../parts.ts';
+import { SUPPORT_LINK } from '../template.ts';
 
 export const terms = legalPage({
   path: '/terms.html',
@@ -7,10 +8,8 @@ export const terms = legalPage({
   title: 'Terms of use',
   description: 'What you can expect of Zarlen, and what it expects of you.',
   modified: '2026-12-31',
-  text: (facts) => `        <h2>Between whom</h2>
-        <p>These terms hold between you and whoever runs the server that you sign in to. ${whoRunsIt(facts)}${
-          facts.supportEmail ? ` You reach them at ${supportLink(facts)}.` : ''
-        }</p>
+  text: `        <h2>Between whom</h2>
+        <p>These terms hold between you and whoever runs the server that you sign in to. ${WHO_RUNS_IT}${ifTold('supportEmail', ` You reach them at ${SUPPORT_LINK}.`)}</p>
         <h2>Your books are yours</h2>
         <p>What you enter belongs to you. You can take all of it along as a file at any time, and leave.</p>
         <h2>What you see to</h2>
@@ -27,7 +26,7 @@ export const terms = legalPage({
         <h2>When something doesn’t work</h2>
         <p>Software has faults, and lines and servers fail. Zarlen is given as it is, without a promise that it always runs. That is why you can sell without internet, and why a copy of your own matters.</p>
         <h2>What it costs</h2>
-        <p>${facts.price ?? 'The application asks for no payment.'} <a href="/pricing.html">More about prices</a></p>
+        <p>${ifTold('price', PRICE, 'The application asks for no payment.')} <a href="/pricing.html">More about prices</a></p>
         <h2>If these terms change</h2>
         <p>The date above changes with them. Read them again when it does.</p>
         <p>What is kept about you stands in the <a href="/privacy.html">privacy policy</a>.</p>`,

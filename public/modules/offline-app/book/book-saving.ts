@@ -141,7 +141,7 @@ export function createBookSaving(shell: Shell): BookSaving {
   async function persistAll(current: () => boolean): Promise<boolean> {
     note();
     // What fails here fails in the save, too, which tells it.
-    await prepareSave(current).catch(() => {});
+    await Promise.all([prepareSave(current).catch(() => {}), callIfThere('keepUnsent')]);
     return current() && shell.persistNow(current, []);
   }
 

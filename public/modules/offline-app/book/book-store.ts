@@ -150,6 +150,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       restore();
       await claim.take(reader);
       await hydrateFromVault();
+      if (shell.bookSessionOnly()) await shell.callIfThere('bringBackRecords');
     } catch (error) {
       if (reader.holds()) unread.tell(error);
       return false;

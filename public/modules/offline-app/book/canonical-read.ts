@@ -1,20 +1,43 @@
-import { CodedError } from '../../../../packages/shared/coded-error.ts';
+import type { Phrase } from '../../../core/phrases.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
-import { type BookExtent, bookExtent } from '../../../services/book/whole-book.ts';
-import { openingOr } from '../../../shared/device-book.ts';
+import { type BookExtent, bookExtent, bookFigures, openBook, UPDATING } from '../../../services/book/whole-book.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 
-/** The one way to figures: the postings of the device book. Where there is no book there are no figures, never zeros. */
+/**
+ * The one way to figures: the postings of the device book. Where there is no book there are no figures, never zeros, and never
+ * those of half a book.
+ */
 export interface CanonicalReadFunctions {
-  /** Fails with `NO_CANONICAL_BOOK` while the device book isn't open. During a redraw it answers each question once. */
+  /**
+   * Fails with `NO_CANONICAL_BOOK` while the device book isn't open, or its first download hasn't come to its end. During a redraw it
+   * answers each question once.
+   */
   canonicalRead(): CanonicalReader;
-  /** The book is open. What it has may be half of it: whoever shows a figure asks `bookExtent`. */
+  /** Why `canonicalRead` fails; undefined where it doesn't. */
+  whyNoFigures(): string | undefined;
+  /** What stands in the open book by itself, however much of it has come. */
+  bookRecords(): BookRecords;
+  /** The book is open. What it has may be half of it. */
   canonicalFiguresReady(): boolean;
   bookExtent(): BookExtent;
+  /** What a subtitle with figures ends with while more may be on its way to them. */
+  updatingNote(): readonly Phrase[];
   /** An account's balance on the side where it grows, as exact decimal text. */
   acctBalance(code: string, skipOpening?: boolean): string;
 }
+
+type BookRecords = Pick<
+  CanonicalReader,
+  | 'accountPostings'
+  | 'goodsReceived'
+  | 'journalEntries'
+  | 'journalEntry'
+  | 'journalEntryIds'
+  | 'journalLines'
+  | 'tradeOf'
+>;
 
 declare module '../context.ts' {
   interface ShellFunctions extends CanonicalReadFunctions {}
@@ -37,7 +60,7 @@ export function installCanonicalRead(shell: Shell): CanonicalReadFunctions {
   const { S } = shell;
 
   function canonicalRead(): CanonicalReader {
-    const reader = openReader();
+    const reader = bookFigures();
     if (!shell.readCache()) return reader;
     const view: CanonicalReader = Object.create(reader);
     for (const name of REMEMBERED) {
@@ -48,7 +71,7 @@ export function installCanonicalRead(shell: Shell): CanonicalReadFunctions {
   }
 
   function answer(reader: CanonicalReader, name: string, question: unknown[]): unknown {
-    const now = openReader();
+    const now = openBook();
     if (now !== reader) return ask(canonicalRead(), name, question);
     const cache = shell.readCache();
     if (!cache) return ask(now, name, question);
@@ -67,24 +90,27 @@ export function installCanonicalRead(shell: Shell): CanonicalReadFunctions {
     return name === SHARED ? answers.get(key) : structuredClone(answers.get(key));
   }
 
+  const extent = () => (isOpen() ? bookExtent(globalThis.__ZarlenCanonicalRead) : 'none');
+
   return {
     canonicalRead,
+    whyNoFigures() {
+      try {
+        canonicalRead();
+        return undefined;
+      } catch (error) {
+        return reasonOf(error);
+      }
+    },
+    bookRecords: openBook,
     canonicalFiguresReady: isOpen,
-    bookExtent: () => (isOpen() ? bookExtent(globalThis.__ZarlenCanonicalRead) : 'none'),
+    bookExtent: extent,
+    updatingNote: () => (extent() === 'partial' ? ['·', UPDATING] : []),
     acctBalance: (code, skipOpening) => shell.majorOf(shell.accountNaturalMinor(code, skipOpening)),
   };
 }
 
 const isOpen = () => globalThis.__ZarlenCanonicalRead?.available?.() === true;
-
-function openReader(): CanonicalReader {
-  const reader = globalThis.__ZarlenCanonicalRead;
-  if (reader?.available?.()) return reader;
-  throw new CodedError(
-    'NO_CANONICAL_BOOK',
-    openingOr('Your books aren’t on this device yet, so no figures are shown.'),
-  );
-}
 
 const ask = (reader: CanonicalReader, name: string, question: unknown[]): unknown =>
   Reflect.apply(Reflect.get(reader, name), reader, question);

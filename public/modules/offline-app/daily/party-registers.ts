@@ -2,7 +2,6 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList, writeText } from '../../../core/write-list.ts';
-import { UPDATING } from '../../../services/book/whole-book.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
@@ -85,7 +84,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
         if (people.length === 0) writeList(body, [shell.noRows(6, say(noneOrToCome(shell, none)))]);
         else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}` });
         const counted: Phrase = [people.length === 1 ? one : many, { count: people.length }];
-        tell($(subtitle), counted, ...(shell.bookExtent() === 'partial' ? ['·', UPDATING] : []));
+        tell($(subtitle), counted, ...shell.updatingNote());
       }
     },
 

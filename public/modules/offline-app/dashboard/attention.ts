@@ -123,7 +123,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
 
   /** Who sees no profit isn't asked for costs. */
   function uncostedNow(): number {
-    const isAsked = keepsBooks(shell.dailyRole()) && shell.canonicalFiguresReady();
+    const isAsked = keepsBooks(shell.dailyRole()) && !shell.whyNoFigures();
     return isAsked ? shell.canonicalRead().soldWithoutCost() : 0;
   }
 

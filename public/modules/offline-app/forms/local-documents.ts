@@ -17,7 +17,7 @@ export interface LocalDocumentFunctions {
    * `kept` takes the place of the usual words where it does.
    */
   savedHere(kept?: string): string;
-  /** The end of the sentence that says that a record is saved: without a connection and a PIN only this page keeps it. */
+  /** The end of the sentence that says that a record is saved: without a PIN, only this page has what still waits. */
   keptByPage(): string;
   /** Why the engine took no sale, for the person. */
   saleRefusalText(reason: string | undefined): string;
@@ -58,7 +58,7 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 const KEEP_OPEN = 'waiting to upload: keep this page open';
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
-  const { S, SEQ } = shell;
+  const { SEQ } = shell;
   const { local } = shell.platform.storage;
 
   /**
@@ -87,12 +87,13 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       SEQ[kind] = Math.max(Number(given[kind]) || 0, lastNumber(kind)) + 1;
       const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
       if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify({ ...given, [kind]: SEQ[kind] }));
+      if (kind === 'inv') shell.callIfThere('tellReceipt', SEQ.inv);
       return `${prefix}-${SEQ[kind]}`;
     },
     savedHere(kept = 'saved on this phone, waiting to upload') {
       return ` · ${say(isKeptByPageOnly() ? KEEP_OPEN : kept)}`;
     },
-    keptByPage: () => (isKeptByPageOnly() && !S.online ? ` · ${say(KEEP_OPEN)}` : ''),
+    keptByPage: () => (isKeptByPageOnly() && shell.pendingCount() !== 0 ? ` · ${say(KEEP_OPEN)}` : ''),
     saleRefusalText: (reason) => textOf(REFUSED_SALE[reason ?? ''], reason),
     refusalText: (reason) => textOf(REFUSED_ENTRY[reason ?? ''], reason),
   };

@@ -2,7 +2,7 @@ import { sum } from '../../../../packages/shared/decimal.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
-import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
+import { readyBook } from '../../../services/book/whole-book.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { cashSources, closedCashSources } from '../../../services/ledger/cash-sources.ts';
@@ -74,7 +74,7 @@ export function installCashPage(shell: Shell): CashPageFunctions {
 
     renderCashbook() {
       try {
-        const { isPartial } = readyBook(shell.canonicalRead());
+        readyBook(shell.canonicalRead());
         const accounts = moneyAccounts();
         const total = amount(sum(accounts.map(({ balance }) => balance)));
         const totals = html`<tr class="total">
@@ -82,7 +82,7 @@ export function installCashPage(shell: Shell): CashPageFunctions {
         show(
           [...accounts.map(rowMarkup), totals],
           ['{amount} liquid funds', { amount: total }],
-          ...(isPartial ? ['·', UPDATING] : []),
+          ...shell.updatingNote(),
         );
       } catch (error) {
         const reason = say(reasonOf(error, 'Could not read the cash balances'));

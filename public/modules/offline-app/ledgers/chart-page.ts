@@ -80,7 +80,8 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
         },
       );
       const counted: Phrase = ['{count} accounts of 5 kinds', { count: D.accounts.length }];
-      tell($('#coaSub'), counted, '·', ['balances as at {day}', { day: shell.isoToday() }]);
+      const balanced: Phrase = shell.whyNoFigures() ?? ['balances as at {day}', { day: shell.isoToday() }];
+      tell($('#coaSub'), counted, '·', balanced, ...shell.updatingNote());
     },
   };
 }

@@ -39,7 +39,7 @@ export function installEntryDialog(shell: Shell): EntryDialogFunctions {
   }
 
   function show(entryId: string): void {
-    const reader = shell.canonicalRead();
+    const reader = shell.bookRecords();
     const entry = reader.journalEntry(entryId);
     const lines = reader.journalLines(entryId);
     if (!entry || lines.length === 0) throw new Error('This entry is no longer in the book.');

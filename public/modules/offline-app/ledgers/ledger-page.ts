@@ -116,7 +116,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
   /** One that was made inactive has left the chart, but not the book: reports still lead to what was posted there. */
   function headOf(code: string): Pick<AccountHead, 'c' | 'n' | 'k' | 's'> | undefined {
     const head = shell.acctOf(code);
-    if (head || !shell.canonicalFiguresReady()) return head ?? undefined;
+    if (head || shell.whyNoFigures()) return head ?? undefined;
     const posted = shell
       .canonicalRead()
       .accountBalances()
@@ -175,8 +175,9 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
       return;
     }
     const subtitle = $('#ledSub');
-    const words = [ownText(subject.title), ...subject.kind.map(inMarkup)];
-    if (subtitle) subtitle.innerHTML = words.map(({ markup }) => markup).join(' · ');
+    const words = [ownText(subject.title), ...subject.kind.flatMap((kind) => [inMarkup('·'), inMarkup(kind)])];
+    const note = shell.updatingNote().map(inMarkup);
+    if (subtitle) subtitle.innerHTML = [...words, ...note].map(({ markup }) => markup).join(' ');
     if (!subject.read) {
       showUnavailable('Pending sync: this party is not saved on the server yet.');
       return;

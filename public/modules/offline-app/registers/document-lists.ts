@@ -13,7 +13,7 @@ import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts'
 import { directionOf } from '../../../shared/pull-book/documents.ts';
 import type { BookPayment, Party, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { isStillToCome, noneOrToCome } from '../sync/download-note.ts';
+import { isStillToCome, noneOrToCome, STILL_TO_COME } from '../sync/download-note.ts';
 import { readableBook } from '../sync/follow-device-book.ts';
 import { latestFirst } from './latest-first.ts';
 import { newRows } from './new-rows.ts';
@@ -259,7 +259,8 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const body = $(register.table);
     const isPart = shell.awaitsDocuments(name);
     const rows = isPart ? latestOf(name) : all(name);
-    if (!isPart) tell($(register.subtitle), ...(isStillToCome(shell) ? [] : subtitleOf(register, rows.length)));
+    if (!isPart)
+      tell($(register.subtitle), ...(isStillToCome(shell) ? [STILL_TO_COME] : subtitleOf(register, rows.length)));
     else tell($(register.subtitle), rows.length > 0 ? 'The latest invoices. All others follow in a moment.' : '');
     if (rows.length === 0) {
       writeList(body, [shell.noRows(6, say(isPart ? 'Opening your books…' : noneOrToCome(shell, register.none)))]);

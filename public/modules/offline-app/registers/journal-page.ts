@@ -11,7 +11,7 @@ import { accountTitle } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import type { Shell } from '../context.ts';
-import { isStillToCome, noneOrToCome } from '../sync/download-note.ts';
+import { noneOrToCome } from '../sync/download-note.ts';
 
 /** Every entry of the device book, the latest first. On a phone each opens to the accounts that it moved. */
 export interface JournalPageFunctions {
@@ -105,7 +105,7 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
 
   function linesMarkup(entryId: string): string {
     try {
-      const lines = shell.canonicalRead().journalLines(entryId);
+      const lines = shell.bookRecords().journalLines(entryId);
       if (lines.length === 0) throw new Error('Journal account lines are unavailable.');
       const rows = lines.map(({ accountCode: code, accountName: name, partyName, memo, debitMinor, creditMinor }) => {
         const details = [partyName, memo].map((text) =>
@@ -184,9 +184,10 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         tell($('#jvSub'), openingOr(UNAVAILABLE));
         return;
       }
-      const ids = shell.canonicalRead().journalEntryIds();
+      const ids = shell.bookRecords().journalEntryIds();
       const counted: Phrase = [ids.length === 1 ? '{count} entry' : '{count} entries', { count: ids.length }];
-      tell($('#jvSub'), ...(isStillToCome(shell) ? [] : [counted]));
+      const reason = shell.whyNoFigures();
+      tell($('#jvSub'), ...(reason ? [reason] : [counted, ...shell.updatingNote()]));
       if (ids.length === 0) {
         drawNone(noneOrToCome(shell, EMPTY));
         return;
@@ -197,7 +198,7 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         const id = ids.at(place);
         if (!known.has(id)) {
           const next = Array.from({ length: READ_TOGETHER }, (_, at) => ids.at(place + at) ?? []).flat();
-          for (const entry of shell.canonicalRead().journalEntries(next)) known.set(String(entry.entryId), entry);
+          for (const entry of shell.bookRecords().journalEntries(next)) known.set(String(entry.entryId), entry);
         }
         return known.get(id);
       };
@@ -205,7 +206,7 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
       const textAt = (place: number) => {
         texts ??= new Map(
           shell
-            .canonicalRead()
+            .bookRecords()
             .journalEntries()
             .map((entry) => [entry.entryId, textOf(entry)]),
         );

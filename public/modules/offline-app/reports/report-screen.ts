@@ -1,6 +1,6 @@
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { UPDATING, wholeBook } from '../../../services/book/whole-book.ts';
 import { COSTS_WAIT, costsWait } from '../../../services/reports/costs-waiting.ts';
@@ -178,14 +178,15 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     drawReport() {
       const card = cardOf(opened);
       if (!card) return;
-      if (!shell.canonicalFiguresReady()) {
+      const reason = shell.whyNoFigures();
+      if (reason) {
         isToAsk = true;
-        drawUnready(card.n);
+        drawUnready(card.n, shell.canonicalFiguresReady() ? noFigures(reason) : undefined);
         return;
       }
       const isBehind = (OF_ALL_SALES.has(card.k) || OF_DOCUMENTS.has(card.k)) && shell.awaitsDocuments('report');
       if (isBehind && OF_DOCUMENTS.has(card.k)) {
-        drawUnready(card.n, html`<div class="note" role="status">${inMarkup('No figures to show yet.')}</div>`);
+        drawUnready(card.n, noFigures());
         return;
       }
       const aged = isForFile ? undefined : agedFor(card.k);
@@ -218,6 +219,9 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     },
   };
 }
+
+const noFigures = (...reasons: Phrase[]) =>
+  html`<div class="note" role="status">${safeHtml(['No figures to show yet.', ...reasons].map((said) => inMarkup(said).markup).join(' '))}</div>`;
 
 function rowMarkup({ c: cells, k: kind, ind, led }: ReportRow, columns: readonly ReportColumn[]): string {
   // A sentence in place of figures has the whole width.

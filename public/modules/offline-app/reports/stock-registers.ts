@@ -61,7 +61,7 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
           (bill): Note => ({
             document: bill,
             quantity() {
-              if (!bill.ln) return documentMoney.whole(shell.canonicalRead().goodsReceived(bill.uid ?? ''));
+              if (!bill.ln) return documentMoney.whole(shell.bookRecords().goodsReceived(bill.uid ?? ''));
               return bill.ln.reduce((sum, { qText, q }) => sum + quantity(qText ?? q), 0n);
             },
             value: ['amtm', 'amt'],

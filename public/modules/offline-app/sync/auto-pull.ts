@@ -11,8 +11,9 @@ export interface AutoPull {
   pullInPause(): Promise<void>;
   openLine(): void;
   closeLine(): void;
-  /** See `untilNews` of the shell. */
+  /** See the shell's functions of these names. */
   untilNews(): () => boolean;
+  tellReceipt(number: number): void;
 }
 
 /** How often the server is asked when its line can't be held open. */
@@ -25,7 +26,7 @@ export function pullByItself(
   pullNow: () => Promise<number>,
   Line: typeof EventSource | undefined,
 ): AutoPull {
-  const { S, PULL_STATE, platform, callIfThere } = shell;
+  const { S, SEQ, PULL_STATE, platform, callIfThere } = shell;
   const { clock, page, timers } = platform;
   let isStarted = false;
   /** Somebody has just signed in: what their first page shows of the server is as new as the line. */
@@ -45,6 +46,18 @@ export function pullByItself(
     if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
   }
 
+  let receipt = 0;
+  let isTelling = false;
+  /** One request at a time: on a dead line, each would keep a connection from the sales. */
+  async function tellReceipts(): Promise<void> {
+    isTelling = true;
+    for (let told = 0; told !== receipt && stream.stands(); ) {
+      told = receipt;
+      await globalThis.ZarlenUploader?.post('/sync/receipts', { last: told }).catch(() => {});
+    }
+    isTelling = false;
+  }
+
   /** Tax rules may have been changed on another device, and a till that stays open all day must sell by the new ones. */
   const learnTax = () => callIfThere('learnTaxAfresh');
 
@@ -59,12 +72,17 @@ export function pullByItself(
         // What was switched on or off meanwhile was told to nobody here.
         void callIfThere('refreshMerchantModules');
       }
+      // What was entered while it was lost.
+      callIfThere('autoUpload');
       if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
     },
     changed() {
       if (!S.online) return;
       tellOfChange();
       void pullInPause();
+    },
+    receiptGiven(number) {
+      SEQ.inv = Math.max(SEQ.inv || 0, number);
     },
     taxChanged() {
       if (!S.online) return;
@@ -104,6 +122,10 @@ export function pullByItself(
     pullInPause,
     openLine: stream.open,
     closeLine: stream.close,
+    tellReceipt(number) {
+      receipt = number;
+      if (!isTelling) void tellReceipts();
+    },
     untilNews() {
       const wasHeard = stream.stands();
       const version = shell.bookVersion();

@@ -4,9 +4,12 @@ import { showOnDashboard } from '../frame/dashboard-note.ts';
 /** Until the first download has come to its end, a list without rows may be one that is still to come. */
 export const isStillToCome = (shell: Pick<Shell, 'callIfThere'>): boolean => shell.callIfThere('pullCursor') === 0;
 
+/** Stands in place of a number that nobody knows yet. */
+export const STILL_TO_COME = 'Your books are still downloading.';
+
 /** The text of a list that has no rows. */
 export const noneOrToCome = (shell: Pick<Shell, 'callIfThere'>, none: string): string =>
-  isStillToCome(shell) ? 'Your books are still downloading.' : none;
+  isStillToCome(shell) ? STILL_TO_COME : none;
 
 /** Pages on which people would take what is still to come for what isn't there. */
 const OF_GOODS = ['pos', 'stock'];

@@ -1,9 +1,11 @@
 import { MAX_REBUILD_CHANGES } from '../../../../packages/sync/wire.ts';
 import { say } from '../../../core/phrases.ts';
+import type { Platform } from '../../../platform/platform.ts';
 import type { OpeningBooks } from '../../../shared/opening-books.ts';
 import type { ShellBook } from '../../../shared/shell-records.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { pullBook } from '../pull-book.ts';
+import { takeFirstGoods, takeReadyLists } from '../shell-pull-once.ts';
 import { pageTracker } from './page-tracker.ts';
 import { stop } from './rebuild-error.ts';
 
@@ -13,7 +15,8 @@ export interface StagedBook {
   readonly cursor: number;
   /** How many changes it was made of. */
   readonly rows: number;
-  readonly byType: Record<string, string[]>;
+  /** The ids of each kind, where it was made of changes alone. */
+  readonly byType: Record<string, string[]> | undefined;
 }
 
 const PAGE_SIZE = MAX_REBUILD_CHANGES;
@@ -24,6 +27,9 @@ interface Sources {
   readonly uploader: Pick<Uploader, 'pull'>;
   readonly shell: Pick<OpeningBooks, 'blankBook' | 'accountInUse'>;
   readonly book: Pick<typeof pullBook, 'apply'>;
+  readonly clock: Platform['clock'];
+  /** How many records the server has. */
+  readonly records: number;
   verify(): void;
   say(text: string): void;
 }
@@ -31,8 +37,11 @@ interface Sources {
 export async function stageWorkingCopy({ tenantId, uploader, shell, ...attempt }: Sources): Promise<StagedBook> {
   const book = shell.blankBook();
   const tracker = pageTracker(tenantId);
-  let rows = 0;
-  let cursor = 0;
+  // On a slow line each page of changes takes seconds, and a shop of years has dozens.
+  const ready = attempt.records > PAGE_SIZE ? await takeReady(book, shell, attempt) : { upto: 0, count: 0 };
+  attempt.verify();
+  let rows = ready.count;
+  let cursor = ready.upto;
   for (let pages = 1; ; pages += 1) {
     const page = await uploader.pull(cursor, PAGE_SIZE);
     attempt.verify();
@@ -44,7 +53,31 @@ export async function stageWorkingCopy({ tenantId, uploader, shell, ...attempt }
     }
     cursor = page.cursor;
     attempt.say(rows === 1 ? say('Downloaded 1 change…') : say(['Downloaded {count} changes…', { count: rows }]));
-    if (!page.has_more) return { book, cursor, rows, byType: tracker.byType() };
+    if (!page.has_more) return { book, cursor, rows, byType: ready.upto > 0 ? undefined : tracker.byType() };
     if (pages > MAX_PAGES) stop('The download did not finish');
   }
+}
+
+/** What a new device begins with: the goods as they are now, and the lists that the server keeps ready. */
+async function takeReady(
+  D: ShellBook,
+  { accountInUse }: Sources['shell'],
+  { clock, verify }: Pick<Sources, 'clock' | 'verify'>,
+) {
+  const needs = {
+    D,
+    SEQ: { inv: 0 },
+    headHasActivity: accountInUse,
+    keepBillItems: <Result>(change: () => Result): Result => change(),
+    redrawPage() {},
+    unsavedRows: () => new Set(),
+  };
+  const isCurrent = () => {
+    verify();
+    return true;
+  };
+  // Nobody sells from this book yet, so neither waits for the other.
+  const lists = globalThis.ZarlenUploader?.readyLists().catch(() => null);
+  const hasGoods = await takeFirstGoods(needs, clock, isCurrent);
+  return hasGoods ? takeReadyLists(needs, clock, isCurrent, lists) : { upto: 0, count: 0 };
 }

@@ -1,8 +1,10 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
+import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts';
 import { send } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { messageOf } from '../../../shared/reason-of.ts';
 import { businessKeys } from '../../../shared/storage-keys.ts';
 import type { DeviceIds } from './device-ids.ts';
 import type { LiveSession } from './session.ts';
@@ -23,8 +25,8 @@ export interface DataEpoch {
   stored(forPull?: boolean): number;
   /** Names this device to the server and gives its answer unchecked. */
   askServer(): Promise<unknown>;
-  /** Fails, and marks the book stale, when the server's answer is of another epoch. */
-  check(reply: unknown): asserts reply is { data_epoch: number };
+  /** Fails, and marks the book stale, when the server's answer is of another epoch. Gives the answer. */
+  check(reply: unknown): Promise<EpochReply>;
   /** The server refused a request for its epoch. Never fails. */
   refused(): Promise<void>;
   /** Call it at a sign-in: once the books are open, a device that holds nothing takes the server's epoch. */
@@ -32,6 +34,10 @@ export interface DataEpoch {
   server(): Promise<number>;
   beginRebuild(epoch: number): void;
   finishRebuild(): void;
+}
+
+interface EpochReply {
+  readonly data_epoch: number;
 }
 
 /** The books are open by then. */
@@ -106,27 +112,32 @@ export function createDataEpoch(
   }
 
   /** True when the server's epoch is the device's own: it was before, or the device holds nothing that it could spoil. */
-  function adoptIfNothingHeld(epoch: unknown): boolean {
-    const session = globalThis.ZarlenTenantSession;
-    const holdsBook = globalThis.__zarlenDeviceHoldsBook;
-    if (!isEpoch(epoch) || !session || !holdsBook) return false;
+  async function adoptIfNothingHeld(epoch: unknown): Promise<boolean> {
+    if (!isEpoch(epoch) || !globalThis.ZarlenTenantSession) return false;
     const key = keyOf(businessKeys.dataEpoch);
-    if (local.read(keyOf(businessKeys.recoveryRequired)) !== null) return false;
+    const isToRebuild = () => local.read(keyOf(businessKeys.recoveryRequired)) !== null;
+    if (isToRebuild()) return false;
+    if (local.read(key) === null) {
+      const owner = live.owner();
+      // The till of a new device comes before its device book, and only that knows that nothing is held.
+      await deviceBookOpened();
+      if (!owner.holds() || isToRebuild()) return false;
+    }
     const known = local.read(key);
     if (known !== null) return known === String(epoch);
-    return holdsBook() === false && local.write(key, String(epoch));
+    return globalThis.__zarlenDeviceHoldsBook?.() === false && local.write(key, String(epoch));
   }
 
-  function isOfThisBook(reply: unknown): reply is { data_epoch: number } {
+  async function isOfThisBook(reply: unknown): Promise<boolean> {
     const epoch = isRecord(reply) ? reply.data_epoch : undefined;
-    const rebuilding = isRebuilding();
-    if (!rebuilding && adoptIfNothingHeld(epoch)) return true;
-    return Number.isSafeInteger(epoch) && epoch === stored(rebuilding);
+    if (!isRebuilding() && (await adoptIfNothingHeld(epoch))) return true;
+    return Number.isSafeInteger(epoch) && epoch === stored(isRebuilding());
   }
 
-  function check(reply: unknown): asserts reply is { data_epoch: number } {
-    if (isOfThisBook(reply)) return;
-    markChanged();
+  async function check(reply: unknown): Promise<EpochReply> {
+    const owner = live.owner();
+    if (await isOfThisBook(reply)) return reply as EpochReply;
+    if (owner.holds()) markChanged();
     throw epochChanged(
       'The books on the server were restored. This device must get its books anew before it can sync. What waits here is kept.',
     );
@@ -138,6 +149,7 @@ export function createDataEpoch(
       method: 'POST',
       body: { deviceId: deviceId(), clientVersion: CLIENT_VERSION },
       timeoutMs: SYNC_DEADLINE_MS,
+      repeats: true,
     });
     if (before === rebuilds) return reply;
     throw epochChanged('This device has begun to get its books anew.');
@@ -153,7 +165,7 @@ export function createDataEpoch(
     const epoch = isRecord(reply) ? reply.data_epoch : undefined;
     // On a slow line the refusal of the old book comes during the rebuild, which hears by itself of one that concerns it.
     const isOfRebuild = () => epoch === undefined || local.read(keyOf(businessKeys.dataEpoch)) === String(epoch);
-    if (!(isRebuilding() ? isOfRebuild() : adoptIfNothingHeld(epoch))) markChanged();
+    if (!(isRebuilding() ? isOfRebuild() : await adoptIfNothingHeld(epoch)) && owner.holds()) markChanged();
   }
 
   async function learn(open: () => Promise<unknown>): Promise<void> {
@@ -162,16 +174,19 @@ export function createDataEpoch(
     // The answer comes while the books open, and before that with all goods, which keeps a server busy.
     const early = fullBookAllowed(live.session?.role) ? ask() : NO_ANSWER;
     await open();
-    // One that a bad line has swallowed must not keep anybody from open books: each sync asks for their epoch as well.
-    await Promise.race([takeAnswer(), timers.wait(LONGEST_WAIT_MS)]);
+    const taken = takeAnswer();
+    // One that a bad line has swallowed must not keep anybody from open books: each sync asks for their epoch as well. Nor does the
+    // till of a new device wait for its book.
+    if (!isBookOpening()) await Promise.race([taken, timers.wait(LONGEST_WAIT_MS)]);
+    else taken.catch((error) => console.warn('[epoch] could not be learned:', messageOf(error)));
 
     async function takeAnswer(): Promise<void> {
       if ((await early) === NO_ANSWER || !owner.holds() || isBlocked()) return;
       try {
-        if (isOfThisBook(await early)) return;
+        if (await isOfThisBook(await early)) return;
         // Somebody may have taken long for the PIN, and rebuilt the device in another tab meanwhile.
         const reply = await ask();
-        if (reply !== NO_ANSWER && owner.holds() && !isBlocked()) check(reply);
+        if (reply !== NO_ANSWER && owner.holds() && !isBlocked()) await check(reply);
       } catch (error) {
         const code = error instanceof ApiError ? error.code : undefined;
         // Only somebody who is signed in can rebuild the device, so this must not end the sign-in.

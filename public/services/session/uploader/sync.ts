@@ -50,7 +50,12 @@ export function createSync(
     const book = openBook(tenantId);
     const terms = { data_epoch: epoch.stored(), last_change: lastChange(tenantId), sent_at: clock.now() };
     const body = { device_id: device, ...terms, operations };
-    const answer = await request('/api/sync/push', { method: 'POST', body, timeoutMs: SYNC_DEADLINE_MS });
+    const answer = await request('/api/sync/push', {
+      method: 'POST',
+      body,
+      timeoutMs: SYNC_DEADLINE_MS,
+      repeats: true,
+    });
     noteUpload(book, answer);
     return answer;
   }
@@ -70,7 +75,7 @@ export function createSync(
         error instanceof ApiError && error.status === 403 && error.code === 'DEVICE_OWNED_BY_ANOTHER_USER';
       // The server has read no operation yet, so the whole batch may go up again.
       if (!isForeign || !replaceRefusedDeviceId(device)) throw error;
-      epoch.check(await epoch.askServer());
+      await epoch.check(await epoch.askServer());
       return upload(deviceId(), operations);
     }
   }
@@ -86,9 +91,7 @@ export function createSync(
     async handshake() {
       requireSignIn();
       epoch.requireCurrentBook();
-      const answer = await epoch.askServer();
-      epoch.check(answer);
-      return answer;
+      return epoch.check(await epoch.askServer());
     },
 
     async pushRaw(operations) {
@@ -127,7 +130,11 @@ export function createSync(
       const asked = Number(globalThis.__ZARLEN_PULL_TIMEOUT_MS);
       const timeoutMs = asked > 0 ? asked : PULL_DEADLINE_MS;
       // Two books of this device read the same feed, one a little behind the other.
-      const page = await reads.share(own ? path + proof : path, () => request(path + proof, { timeoutMs }), isForBoth);
+      const page = await reads.share(
+        own ? path + proof : path,
+        () => request(path + proof, { timeoutMs, repeats: true }),
+        isForBoth,
+      );
       if (!isPullPage(page, since)) {
         throw new Error('The server returned an incomplete sync page; no records were applied.');
       }

@@ -1,8 +1,8 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { refusalText } from '../../../core/refusal-text.ts';
-import type { Platform, Timers } from '../../../platform/platform.ts';
+import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
-import { sendServerWrite } from '../../../shared/events.ts';
+import { listen, sendServerWrite } from '../../../shared/events.ts';
 import { expectedOwner, noteSessionTaken } from '../../../shared/expected-owner.ts';
 import { storeOpenSale } from '../../../shared/sale-draft.ts';
 import { noteServerAnswer } from '../../api/network-manager.ts';
@@ -24,6 +24,8 @@ export interface RequestOptions {
   timeoutMs?: number;
   /** When the answer must begin, where that may be long before its end. */
   beginsWithinMs?: number;
+  /** It can be sent once more, so it needn't wait for an answer that was lost with the line. Reads always can. */
+  repeats?: boolean;
   signal?: AbortSignal;
   /** Gives what the server answers as a file. */
   asFile?: boolean;
@@ -57,11 +59,19 @@ export const SIGN_IN_DEADLINE_MS = 60_000;
 /** Below this, compressing costs more than it saves. */
 const MIN_COMPRESS_BYTES = 1_400;
 
+/** What has had no answer for so long when the server is back was lost. */
+const LOST_MS = 5_000;
+/**
+ * On a line that tells nothing, not even that it is gone, it is given up after such a time. A browser has six connections to a server:
+ * with a lost request on each of them, it would never hear that the line is back.
+ */
+const GIVEN_UP_MS = 30_000;
+
 /** Posts that change neither books nor settings. */
-const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake)|auth\/choices)(\?|$)/;
+const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake|receipts)|auth\/choices)(\?|$)/;
 
 export function createTransport(platform: Platform, live: LiveSession, hooks: TransportHooks): Transport {
-  const { clock, network, page, phone, timers } = platform;
+  const { clock, network, page, phone } = platform;
 
   async function request(path: string, options: RequestOptions = {}): Promise<unknown> {
     const isWrite = (options.method ?? 'GET') !== 'GET' && !CHANGES_NOTHING.test(path);
@@ -114,7 +124,7 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       }
     }
 
-    const end = earlyEnd(timers, options);
+    const end = earlyEnd(platform, { repeats: method === 'GET' || CHANGES_NOTHING.test(path), ...options });
     let answer: Response | undefined;
     try {
       // Across origins the phone's bearer signs in; cookies go to the page's own server alone.
@@ -187,11 +197,26 @@ const addressOf = (path: string) => globalThis.__zarlenApiUrl?.(path) ?? path;
 const sessionChanged = (message: string) => new ApiError(message, { code: 'SESSION_CHANGED' });
 
 /** What may end a request before its answer is whole: the caller, or the deadline. */
-function earlyEnd({ after }: Timers, { timeoutMs, beginsWithinMs, signal }: RequestOptions) {
+function earlyEnd(
+  { clock, page, timers: { after } }: Pick<Platform, 'clock' | 'page' | 'timers'>,
+  { timeoutMs, beginsWithinMs, repeats, signal }: RequestOptions,
+) {
   const ending = new AbortController();
   const end = () => ending.abort();
   const stopTimer = timeoutMs === undefined ? undefined : after(timeoutMs, end);
-  const answerBegins = beginsWithinMs === undefined ? () => {} : after(beginsWithinMs, end);
+  const stopWaiting = beginsWithinMs === undefined ? undefined : after(beginsWithinMs, end);
+  const started = clock.elapsed();
+  const endAfter = (ms: number) => () => clock.elapsed() - started >= ms && end();
+  const stopListening = repeats
+    ? [
+        listen(page, 'zarlen:server-reached', endAfter(LOST_MS)),
+        listen(page, 'zarlen:server-silent', endAfter(GIVEN_UP_MS)),
+      ]
+    : [];
+  const answerBegins = () => {
+    stopWaiting?.();
+    for (const stop of stopListening) stop();
+  };
   if (signal?.aborted) end();
   signal?.addEventListener('abort', end);
 
@@ -202,7 +227,8 @@ function earlyEnd({ after }: Timers, { timeoutMs, beginsWithinMs, signal }: Requ
     reason(cause: unknown): unknown {
       if (cause instanceof ApiError || !ending.signal.aborted) return cause;
       if (signal?.aborted) return new ApiError('Request cancelled.', { code: 'REQUEST_CANCELLED', cause });
-      const message = `The server did not answer completely within ${Math.round(Number(timeoutMs) / 1000)} seconds. Check the connection and retry the download.`;
+      const seconds = Math.round((clock.elapsed() - started) / 1000);
+      const message = `The server did not answer completely within ${seconds} seconds. Check the connection and retry the download.`;
       return new ApiError(message, { code: 'REQUEST_TIMEOUT', cause });
     },
     forget() {

@@ -334,10 +334,16 @@ describe('by itself,', () => {
     await platform.advance(3_600_000);
     network.answer('POST /api/sync/events/ticket', { body: { ticket: 'new' } });
     while (FakeLine.lines.length < 2) await platform.advance(1_000);
+    // An upload that hung on the old line holds up nothing that was written since.
+    network.answer('POST /api/sync/handshake', () => new Promise(() => {}));
+    const hung = expect(puller.uploader.handshake()).rejects.toMatchObject({ code: 'REQUEST_TIMEOUT' });
+    await platform.advance(10_000);
     const before = puller.pulls().length;
     newest()?.tell('open');
     await platform.settle();
     expect([FakeLine.lines.length, puller.pulls().length]).toEqual([2, before + 1]);
+    await hung;
+    expect(puller.book.autoUpload).toHaveBeenCalledOnce();
     newest()?.tell('error');
     await platform.advance(2_000);
     expect(FakeLine.lines).toHaveLength(3);

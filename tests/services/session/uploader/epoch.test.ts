@@ -33,6 +33,30 @@ test.each([
   expect(page.events).toEqual(blocked ? ['zarlen:sync-epoch-changed'] : []);
 });
 
+test('a new device whose till comes before its book isn’t taken for an old one', async () => {
+  const { platform, network, uploader, openBook, signIn } = openPage();
+  let isOpen = false;
+  let open = () => {};
+  const opening = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  openBook.mockImplementation(async () => {
+    vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'initializing' });
+    return true;
+  });
+  vi.stubGlobal('ZarlenDB', { boot: () => opening });
+  vi.stubGlobal('__zarlenDeviceHoldsBook', () => !isOpen);
+  network.answer('POST /api/sync/handshake', { body: { data_epoch: 3 } });
+  await signIn();
+  const handshake = uploader.handshake();
+  await platform.settle();
+  expect([uploader.isEpochBlocked(), uploader.deviceEpoch()]).toEqual([false, 0]);
+  isOpen = true;
+  open();
+  expect(await handshake).toEqual({ data_epoch: 3 });
+  expect([uploader.isEpochBlocked(), uploader.deviceEpoch()]).toEqual([false, 3]);
+});
+
 test('a device that another tab has rebuilt while the books opened needs no second rebuild', async () => {
   const { platform, network, uploader, openBook, signIn } = openPage();
   const { local } = platform.storage;

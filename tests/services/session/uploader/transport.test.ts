@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { apiPath } from '../../../../public/services/session/uploader/transport.ts';
-import { isUploaderNotice, listen } from '../../../../public/shared/events.ts';
+import { isUploaderNotice, listen, send } from '../../../../public/shared/events.ts';
 import { fakePhone } from '../../../fakes/phone.ts';
 import { heldAnswer, openPage } from './page.ts';
 
@@ -160,6 +160,28 @@ test('a silent server and an impatient caller end a request in their own ways', 
   await platform.settle();
   caller.abort();
   await cancelled;
+});
+
+test('what hangs on a dead line takes no connection from what asks whether the server is back, but a write waits on', async () => {
+  const { uploader, network, signIn, platform } = openPage();
+  await signIn();
+  const ended: string[] = [];
+  for (const [path, call] of [
+    ['GET /api/x', () => uploader.get('/x')],
+    ['POST /api/sync/events/ticket', () => uploader.post('/sync/events/ticket')],
+    ['POST /api/x', () => uploader.post('/x')],
+  ] as const) {
+    network.answer(path, heldAnswer({}).answer);
+    call().catch(({ code }) => ended.push(`${path} ${code}`));
+  }
+  await platform.advance(29_000);
+  send(platform.page, 'zarlen:server-silent');
+  await platform.settle();
+  expect(ended).toEqual([]);
+  await platform.advance(1_000);
+  send(platform.page, 'zarlen:server-silent');
+  await platform.settle();
+  expect(ended.sort()).toEqual(['GET /api/x REQUEST_TIMEOUT', 'POST /api/sync/events/ticket REQUEST_TIMEOUT']);
 });
 
 test('long bodies go up compressed only when that is switched on', async () => {
