@@ -113,7 +113,7 @@ function refuseMissingStock({ book }: LedgerCall, movement: SqlRow, qty: number)
   const onHand = localStockOnHandScaled(book, String(product_id), String(warehouse_id));
   if (onHand + BigInt(qty) >= 0n) return;
   refuse(409, 'INSUFFICIENT_STOCK', [
-    'Some of the {name} of this document is gone already. Enter what really came first, then take this back.',
+    'Some of the {name} of this document is gone already. If something in it was typed wrongly, tap “Enter it rightly”.',
     { name: String(product.name) },
   ]);
 }

@@ -116,14 +116,13 @@ test('goods that are counted between asking and approving aren’t put right twi
   const { id: product_id } = await owner.post('/products', rice);
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
   const buy = (qty: string) => owner.post('/purchases', { supplier_id, items: [{ product_id, qty, unit_cost: '10' }] });
-  const [wrong, right] = [await buy('80'), await buy('8')];
-  const reason = 'Typed wrongly';
-  const ask = (more: object) => keeper.post(`/purchases/${wrong.id}/reverse`, { reason, ...more });
-  const asked = await ask({ replaced_by: right.id });
+  const wrong = await buy('80');
+  const right = { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }] };
+  const asked = await keeper.post('/purchases', { ...right, replaces: wrong.id });
   await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '28' }] });
   const approve = ({ approval_id: id }: Answer) => manager.post(`/correction-approvals/${id}/approve`, {});
   const { items } = await manager.get('/correction-approvals');
-  expect(items).toMatchObject([{ came_instead: right.bill_no }]);
+  expect(items).toMatchObject([{ reference: wrong.bill_no }]);
   await approve(asked);
   expect(await balances(owner, '1200', '5100')).toEqual(['280.00', '0']);
 });

@@ -6,7 +6,7 @@ import { editMaster } from '../../server/ledger/masters.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts, settleNext } from '../../server/ledger/stock/late-costs.ts';
-import { keepReplacement } from '../../server/ledger/stock/replacements.ts';
+import { bringIn } from '../../server/ledger/stock/late-moves.ts';
 import { beginAt, nextUnsettled } from '../../server/ledger/stock/settling.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
@@ -30,15 +30,18 @@ function hands({ call, rice, main, branch }: Stockroom) {
       call.book.run("UPDATE products SET negative_stock = 'allow'");
       return this.sell(qty, at);
     },
-    buy(qty: number, unitCostMinor: number, { day = TODAY, at = 'main' as Place, id = randomUUID() as string } = {}) {
+    /** In the place of another one, if that was wrong. */
+    buy(
+      qty: number,
+      unitCostMinor: number,
+      { day = TODAY, at = 'main' as Place, id = randomUUID() as string, instead = '' } = {},
+    ) {
       const items = [{ productId: rice, qty, unitCostMinor }];
       const terms = { id, purchaseDate: day, warehouseId: places[at], taxRatePpm: 0, items };
-      act(() => postPurchase(call, terms, () => undefined));
-      return (instead?: string) =>
-        act(() => {
-          if (instead) keepReplacement(call, id, instead);
-          reverseTrade(call, 'purchase', id);
-        });
+      const post = () => postPurchase(call, terms, () => undefined);
+      const replaces = { id: instead, payments: [] };
+      act(() => (instead ? bringIn(call, { ...terms, replaces }, undefined, post) : post()));
+      return () => act(() => reverseTrade(call, 'purchase', id));
     },
     sell(qty: number, at: Place = 'main') {
       const id = randomUUID();
@@ -161,11 +164,13 @@ test.for(
   },
 );
 
+const WRONG = randomUUID();
+
 test.for(
   METHODS.flatMap((method) =>
     (
       [
-        ['a purchase at a wrong price', ({ buy }) => buy(10, 50_000, { day: '2026-01-20' })],
+        ['a purchase at a wrong price', ({ buy }) => buy(10, 50_000, { day: '2026-01-20', id: WRONG })],
         ['a purchase that was typed twice', ({ buy }) => [0, 1].map(() => buy(10, 5_000, { day: '2026-01-20' }))[1]],
         ['a wrong count', ({ buy, count }) => [buy(10, 5_000, { day: '2026-01-20' }), count(10)][1]],
       ] satisfies [string, (hands: Hands) => unknown][]
@@ -174,13 +179,11 @@ test.for(
 )('%s: the delivery of another day never stands in for %s', async ([method, name, mistake]) => {
   const room = await openStockroom(method);
   const hand = hands(room);
-  const takeBack = mistake(hand) as (instead?: string) => void;
+  const takeBack = mistake(hand) as () => void;
   hand.sell(8);
-  const isReplaced = name.endsWith('price');
-  const right = randomUUID();
-  if (isReplaced) hand.buy(10, 5_000, { id: right });
   hand.buy(10, 7_000);
-  takeBack(isReplaced ? right : undefined);
+  if (name.endsWith('price')) hand.buy(10, 5_000, { day: '2026-01-20', instead: WRONG });
+  else takeBack();
   expect(booksOf(room).accounts).toMatchObject({ 1200: 80_000, 5000: 40_000 });
   expectLayersAgree(room);
 });
@@ -337,15 +340,11 @@ test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const
       };
       if (seed % 2 === 1) room.call.book.run("UPDATE products SET negative_stock = 'allow'");
       hand.buy(first.qty, first.cost, { day: '2026-02-01' });
-      const enter = (cost: number, qty = right.qty) => hand.buy(qty, cost, { day: right.day });
-      const undo = isWrong ? enter(isDear ? right.cost * 10 : Math.round(right.cost / 10)) : enter(right.cost);
+      const wrong = randomUUID();
+      const cost = isWrong ? (isDear ? right.cost * 10 : Math.round(right.cost / 10)) : right.cost;
+      hand.buy(right.qty, cost, { day: right.day, id: wrong });
       for (const [place, step] of steps.entries()) attempt(() => step(hand, kept), place);
-      if (isWrong) {
-        // Once its month is closed, the right one is entered on a later day.
-        const [id, isLater] = [randomUUID(), seed % 3 === 0];
-        hand.buy(right.qty, right.cost, { id, day: isLater ? TODAY : right.day });
-        undo(isLater ? id : undefined);
-      }
+      if (isWrong) hand.buy(right.qty, right.cost, { day: right.day, instead: wrong });
       expectLayersAgree(room);
       const before = booksOf(room);
       hand.liveAgain();

@@ -299,31 +299,3 @@ test('what is ordered without a tax code is taxed as suppliers charge, at the pr
   expect(await owner.post('/purchases', held)).toMatchObject({ total: '424.80' });
   expect(await ordered()).toEqual({ purchase_price: '100.00', total: '1180.00' });
 });
-
-test('who takes a purchase back says what really came, and that holds when somebody else approves it', async ({
-  server,
-}) => {
-  const owner = await server.signUp({ currency: 'PKR' });
-  const accountant = await server.hire(owner, 'accountant');
-  const { id: mills } = await owner.post('/suppliers', { name: 'Ravi Mills' });
-  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
-  const buy = async (unit_cost: string, more: object = {}): Promise<string> =>
-    (await owner.post('/purchases', { supplier_id: mills, items: [{ product_id, qty: '10', unit_cost }], ...more })).id;
-  const wrong = await buy('500', { purchase_date: '2026-03-01' });
-  const cameSince = async () => (await accountant.get(`/purchases/${wrong}`)).came_since;
-  const right = await buy('50');
-  expect(await cameSince(), 'nothing has left yet').toBeUndefined();
-  await owner.post('/sales', { items: [{ product_id, qty: '8', unit_price: '90' }] });
-  const others = [await buy('70', { supplier_id: undefined }), await buy('60', { purchase_date: '2026-03-01' })];
-  expect(await cameSince()).toMatchObject([
-    { id: others[1], is_likely: true },
-    { id: right, is_likely: false, total: '500.00', supplier_name: 'Ravi Mills' },
-    { id: others[0], is_likely: false },
-  ]);
-
-  const takeBack = (replaced_by: string) => accountant.post(`/purchases/${wrong}/reverse`, { replaced_by });
-  await expect(takeBack(wrong)).rejects.toMatchObject({ code: 'PURCHASE_NOT_FOUND' });
-  const { approval_id } = await takeBack(right);
-  await owner.post(`/correction-approvals/${approval_id}/approve`);
-  expect(await balances(owner, '1200', '5000')).toEqual(['1400.00', '400.00']);
-});

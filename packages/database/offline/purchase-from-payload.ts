@@ -1,3 +1,4 @@
+import { replacedIn } from './instead.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
 import { readPayload } from './read-payload.ts';
 
@@ -23,6 +24,7 @@ export function purchaseFromPayload(payload: unknown): OfflinePurchase {
     taxRatePpm: purchase.whole('tax_rate_ppm'),
     priceMode: purchase.oneOf('price_mode', 'exclusive', 'inclusive'),
     keepsCount: purchase.answer('keeps_count'),
+    replaces: replacedIn(purchase),
     items,
   };
 }

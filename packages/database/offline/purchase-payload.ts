@@ -1,4 +1,5 @@
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
+import { replacedPayload } from './instead.ts';
 import { ifStated } from './posting.ts';
 import type { PurchasePlan } from './purchase-posting.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
@@ -13,6 +14,7 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
   return {
     ...(plan && { id: plan.id }),
     supplier_id: purchase.supplierId || null,
+    ...replacedPayload(purchase.replaces),
     ...(plan
       ? {
           warehouse_id: plan.warehouseId,

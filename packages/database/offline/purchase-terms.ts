@@ -1,4 +1,5 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
+import type { Replaced } from './instead.ts';
 
 /** A purchase as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. */
 export interface OfflinePurchase {
@@ -21,6 +22,7 @@ export interface OfflinePurchase {
   pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
   /** Whether its goods were there when the stock was counted, as the person says; null where somebody enters it who can be asked. */
   keepsCount?: boolean | null | undefined;
+  replaces?: Replaced | null | undefined;
   items: readonly PurchaseItem[];
 }
 

@@ -1,5 +1,6 @@
 import { isWayToPay } from '../../accounting-core/ways-to-pay.ts';
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
+import { replacedPayload } from './instead.ts';
 import { ifStated } from './posting.ts';
 import type { PlannedService } from './sale-lines.ts';
 import type { SalePlan } from './sale-posting.ts';
@@ -22,6 +23,7 @@ export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, 
   const paidInto = plan ? plan.toldAccount : sale.cashAccountId;
   return {
     ...(plan && { id: plan.id, pharmacy_policy: sale.pharmacyPolicy ?? undefined, keeps_count: sale.keepsCount }),
+    ...replacedPayload(sale.replaces),
     customer_id: sale.customerId || null,
     ...settlement(sale.receipt),
     // Cash goes without saying.

@@ -3,7 +3,7 @@ import { say } from '../../core/phrases.ts';
 import { writeList, writeText, writeValue } from '../../core/write-list.ts';
 import { fmt } from '../../core.ts';
 import { typedNumber } from '../../services/exact-input.ts';
-import { stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
+import { quantityTotal, stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { cartRow, emptyCart, pricedLine } from './markup.ts';
 import { field, part, type TillPage, UNKNOWN } from './page.ts';
@@ -147,8 +147,9 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     restock(goods) {
       for (const line of cart) {
         const now = goods.find(({ id }) => id === soldId(line));
-        if (!now || now.stock === line.stock) continue;
-        line.stock = now.stock;
+        const stock = now?.stock && line.back ? quantityTotal([now.stock, line.back]) : now?.stock;
+        if (!now || stock === line.stock) continue;
+        line.stock = stock;
         refresh(line);
       }
     },

@@ -35,6 +35,8 @@ interface BillLine {
   readonly unit: string;
   /** All there is of the item; absent where nobody counts it. */
   stock?: string | undefined;
+  /** So much comes back with the sale in whose place this one is entered. */
+  back?: string | undefined;
   unit_price: string;
   readonly zero_rated: boolean;
   qty: string;

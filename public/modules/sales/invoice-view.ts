@@ -165,6 +165,9 @@ function showInvoice(
       (isOpen ? actionButton('collect', 'Collect / Split Payment', { posts: '/sales/:id/pay' }) : '') +
       (status === 'posted' && hasGoods ? actionButton('return', 'Return goods', { posts: '/returns' }) : '') +
       (status === 'posted' ? actionButton('reverse', 'Reverse sale', { posts: '/sales/:id/reverse' }) : '') +
+      (status === 'posted' && sale.stands_alone === true
+        ? actionButton('rightly', 'Enter it rightly', { posts: '/sales/:id/reverse' })
+        : '') +
       (status === 'posted' ? actionButton('summary', 'Share summary') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
@@ -224,6 +227,7 @@ function showInvoice(
       });
       await returnModal(page, returned, draft);
     },
+    rightly: () => location.assign(`#/sales/new?replaces=${encodeURIComponent(id)}`),
     reverse() {
       const terms = { action: 'reverse', date: fiscalToday(), currency };
       return openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, { after: closing(changed) });

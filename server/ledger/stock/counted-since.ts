@@ -1,6 +1,7 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+import type { Reason } from '../../../public/shared/fill-message.ts';
 import { emptyOr, flag } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -53,7 +54,7 @@ export function keepingCounts<T>(
 }
 
 /** Refuses, and tells the stock of these goods after either answer. */
-export function askOfCount(call: LedgerCall, moves: readonly ShelfMove[], sentence: string, more: object = {}): never {
+export function askOfCount(call: LedgerCall, moves: readonly ShelfMove[], sentence: Reason, more: object = {}): never {
   const places = placeNames(call);
   const counted = moves.map(({ productId, placeId, moved }) => {
     const there = localStockOnHandScaled(call.book, productId, placeId) - deliveredGoods(call, productId, placeId);

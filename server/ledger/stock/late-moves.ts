@@ -15,6 +15,7 @@ import type { Call } from '../../http/route.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
+import { postInstead } from '../replacements.ts';
 import { askOfCount } from './counted-since.ts';
 import { countsSince, followAwaited, makeRoom, type ShelfMove } from './counts.ts';
 import { mainPlace } from './stock.ts';
@@ -102,6 +103,9 @@ function toldMoment(
   { moves, keepsCount, enteredAt, isDated, ...entered }: Entered,
 ): number | undefined {
   const { book, tenant } = call;
+  // It takes the place of another one.
+  const known = book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [entered.id]);
+  if (known) return Number(known.moment);
   const day = entered.day ?? call.today;
   const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime() * 1000;
   const all = moves.map((move) => ({ ...move, counts: countsSince(book, move, since) }));
@@ -119,10 +123,19 @@ function toldMoment(
   });
   const isOfThatDay = isDated && lastDay === day && day < dayEntered(call, enteredAt);
   const wrong = all.flatMap((move) => takenBack(book, move, last));
-  const isAsked = isOfThatDay || wrong.length > 0 || (!isDated && found.length > 0);
+  const isAsked = isOfThatDay || (!isDated && found.length > 0);
+  const [instead] = wrong.slice(-1);
+  if (keepsCount === null && instead) {
+    const of = nameOf(book, instead);
+    const some = all.filter((move) => move.counts.length > 0);
+    askOfCount(call, some, ['{number} of {date} was taken back. Say whether this takes its place.', of], {
+      asks: 'instead',
+      of,
+    });
+  }
   if (keepsCount === null && isAsked) {
-    const some = isOfThatDay || wrong.length > 0 ? all.filter((move) => move.counts.length > 0) : found;
-    const came = !isDated && wrong.length === 0 && some.every(({ moved }) => moved < 0n);
+    const some = isOfThatDay ? all.filter((move) => move.counts.length > 0) : found;
+    const came = !isDated && some.every(({ moved }) => moved < 0n);
     askOfCount(call, some, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
   }
   // Nobody is asked again whether something else was entered in its place.
@@ -146,6 +159,16 @@ const takenBack = (book: SqliteLike, { productId, placeId, moved }: ShelfMove, {
     )
     .map(({ source_id }) => String(source_id));
 
+const nameOf = (book: SqliteLike, id: string) => {
+  const document = book.get(
+    `SELECT invoice_no AS number, sale_date AS date FROM sales WHERE id = ?1
+     UNION ALL SELECT bill_no, purchase_date FROM purchases WHERE id = ?1
+     UNION ALL SELECT number, document_date FROM server_documents WHERE id = ?1`,
+    [id],
+  );
+  return { number: String(document?.number), date: String(document?.date) };
+};
+
 const dayEntered = ({ now, tenant }: LedgerCall, enteredAt: string | undefined): string =>
   businessDay(enteredAt ? new Date(decodeHlc(enteredAt)?.physical ?? now) : now, tenant.timezone);
 
@@ -156,16 +179,20 @@ export function bringIn(
   enteredAt: string | undefined,
   post: () => Posted,
 ) {
-  const { id, purchaseDate: day, warehouseId, items, keepsCount } = purchase;
+  const { purchaseDate: day, warehouseId, items, keepsCount, replaces, supplierId: partyId } = purchase;
+  const id = String(purchase.id);
   const moves = brought(call, warehouseId, items);
-  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt }, post);
+  const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);
+  return replaces ? postInstead(call, 'purchase', { id, day, partyId, replaces }, enter) : enter();
 }
 
 /** Posts a sale. */
 export function takeOut(call: LedgerCall, sale: OfflineSale, enteredAt: string | undefined, post: () => Posted) {
-  const { id, saleDate: day, warehouseId, items, keepsCount } = sale;
+  const { saleDate: day, warehouseId, items, keepsCount, replaces, customerId: partyId } = sale;
+  const id = String(sale.id);
   const moves = taken(call, warehouseId, items ?? []);
-  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt, isDated: true }, post);
+  const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true }, post);
+  return replaces ? postInstead(call, 'sale', { id, day, partyId, replaces }, enter) : enter();
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */

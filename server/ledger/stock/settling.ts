@@ -123,21 +123,17 @@ function begin(book: SqliteLike, { productId, placeId, at, isArrival }: Change):
   }
 }
 
-/** A document happened when another one was thought to have happened, in whose place it was entered. */
-export function takePlace(book: SqliteLike, sourceId: string, wrongId: string): void {
-  for (const row of book.all(
-    `SELECT m.product_id, m.warehouse_id, MIN(m.server_moment) AS at, MIN(w.server_moment) AS instead FROM stock_movements m
-     JOIN stock_movements w ON w.source_type = m.source_type AND w.source_id = ?2 AND w.product_id = m.product_id AND w.server_moment > 0
-     WHERE m.source_id = ?1 AND m.server_moment > 0 GROUP BY 1, 2`,
-    [sourceId, wrongId],
-  )) {
-    const [productId, placeId] = [String(row.product_id), String(row.warehouse_id)];
-    const at = Number(row.instead);
-    book.run(
-      'UPDATE stock_movements SET server_moment = ? WHERE source_id = ? AND product_id = ? AND server_moment > 0',
-      [at, sourceId, productId],
-    );
-    begin(book, { productId, placeId, at: Math.min(at, Number(row.at)), isArrival: true });
+/** A document never happened. It is taken back once the right one stands in its place, so that its goods don't lack meanwhile. */
+export function leavePlace(book: SqliteLike, sourceType: string, sourceId: string): void {
+  const isOwn = `source_type = ? AND source_id = ? AND server_moment > COALESCE(
+    (SELECT at FROM server_stock_states s WHERE s.product_id = stock_movements.product_id AND kept = 'floor'), 0)`;
+  const gone = book.all(
+    `SELECT product_id, warehouse_id, MIN(server_moment) AS at FROM stock_movements WHERE ${isOwn} GROUP BY 1, 2`,
+    [sourceType, sourceId],
+  );
+  book.run(`UPDATE stock_movements SET server_moment = 0 WHERE ${isOwn}`, [sourceType, sourceId]);
+  for (const { product_id, warehouse_id, at } of gone) {
+    begin(book, { productId: String(product_id), placeId: String(warehouse_id), at: Number(at), isArrival: true });
   }
 }
 

@@ -39,6 +39,7 @@ import { freeCode } from '../next-code.ts';
 import { createProduct, liveProduct, meantByName, meantBySku } from '../products.ts';
 import { pushedPurchaseRules } from '../purchases/pushed-purchase-rules.ts';
 import { minor, quantity } from '../read-amounts.ts';
+import { needReversible } from '../replacements.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
@@ -395,6 +396,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
 
   sale: document('/sales', (call, payload, hlc) => {
     const sale = pushedSale(call, payload);
+    needReversible(call, 'sale', sale.replaces?.id);
     return takeOut(call, sale, hlc, () => postSale(call, sale, { hlc }));
   }),
 
@@ -417,6 +419,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) => {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
+    needReversible(call, 'purchase', purchase.replaces?.id);
     const rules = pushedPurchaseRules(call, purchase, payload.client_computed);
     return bringIn(call, purchase, hlc, () => postPurchase(call, purchase, rules, hlc));
   }),

@@ -1,0 +1,130 @@
+import { type Replaced, replacedIn } from '../../packages/database/offline/instead.ts';
+import { readPayload } from '../../packages/database/offline/read-payload.ts';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { checkAccess } from '../business/access.ts';
+import { mayCorrect } from '../business/approvals.ts';
+import { recordChange } from '../business/audit.ts';
+import { needPermission } from '../business/roles.ts';
+import { id, list, optional, record } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
+import { reversalDay } from './accounts/reversal-day.ts';
+import { findDocument, type Posted } from './documents.ts';
+import type { LedgerCall } from './feed.ts';
+import { applyPart } from './money/payments.ts';
+import { findPayable } from './money/settlements.ts';
+import { reverseTrade } from './reversals.ts';
+import { keepingCounts } from './stock/counted-since.ts';
+import { postLateCosts } from './stock/late-costs.ts';
+import { leavePlace } from './stock/settling.ts';
+import { tellMoment } from './stock/timeline.ts';
+
+/** How a sale or a purchase names the one in whose place it is entered. */
+export const replacement = {
+  replaces: optional(id),
+  /** The money that came with that one and is stated anew. */
+  replaced_payments: optional(list(record({ id }), { max: 100 })),
+};
+
+export const replacedBy = (body: { readonly replaces: string | undefined }) => replacedIn(readPayload(body));
+
+/** Whoever may not take a document back by themselves asks for it, and for this, too. */
+export const mayReplace = ({ role, body }: Pick<Call, 'role'> & { readonly body: { replaces: string | undefined } }) =>
+  body.replaces === undefined || mayCorrect(role);
+
+type Kind = 'sale' | 'purchase';
+
+interface Right {
+  readonly id: string;
+  readonly day: string | null | undefined;
+  readonly partyId: string | null | undefined;
+  readonly replaces: Replaced;
+}
+
+/**
+ * Posts a sale or a purchase in the place of one that was entered wrongly, which is taken back: that one never happened, and this one
+ * did when it was thought to have. What was paid since for the wrong one pays for this.
+ */
+export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: () => Posted): Posted {
+  const { id, replaces } = right;
+  const wrong = findDocument(call, kind, replaces.id);
+  if (findDocument(call, kind, id)) return post();
+  if (!wrong) refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind] }]);
+  const number = String(wrong.invoice_no ?? wrong.bill_no);
+  if (wrong.status === 'void') refuse(409, 'DOCUMENT_VOID', ['{number} was taken back.', { number }]);
+  if (!standsAlone(call, kind, replaces.id)) {
+    refuse(409, 'DOCUMENT_IN_USE', [
+      '{number} comes from an order or from other work. Take it back, then enter it there again.',
+      { number },
+    ]);
+  }
+  const takeBack = () => {
+    const own = { ...call, params: { id: replaces.id } };
+    keepingCounts(own, () => reverseTrade(call, kind, replaces.id, { withPayments: replaces.payments }));
+    // Nobody is asked whether something else was entered in its place.
+    tellMoment(call.book, `replaced:${replaces.id}`, 0);
+    if ('session' in call) recordChange(call as Call, { entity: kind, id: replaces.id, action: 'reverse' });
+  };
+  const day = String(wrong.sale_date ?? wrong.purchase_date);
+  const at = momentOf(call, kind, replaces.id);
+  if (at > 0 && [day, reversalDay(call, day)].includes(right.day ?? call.today)) tellMoment(call.book, id, at);
+  const paid = paidSince(call, kind, replaces);
+  // What was sold comes back first, and whoever buys on credit owes only one of both. What was bought may have left since.
+  if (kind === 'sale') takeBack();
+  else leavePlace(call.book, kind, replaces.id);
+  const posted = post();
+  if (kind === 'purchase') takeBack();
+  const partyId = wrong.customer_id ?? wrong.supplier_id;
+  if (partyId === right.partyId) for (const part of paid) payWith(call, kind, id, part);
+  return posted;
+}
+
+/** False for the bill of an order or of other work, which has to be billed there again. */
+export const standsAlone = ({ book }: Pick<LedgerCall, 'book'>, kind: Kind, id: string): boolean =>
+  book.get(
+    kind === 'sale'
+      ? 'SELECT 1 FROM server_billings WHERE sale_id = ?'
+      : "SELECT 1 FROM server_documents WHERE kind = 'delivery_note' AND content ->> 'purchase_id' = ?",
+    [id],
+  ) === undefined;
+
+/** Whoever enters something rightly takes the wrong one back. */
+export function needReversible(call: Call, kind: Kind, replaces: string | undefined): void {
+  if (!replaces) return;
+  checkAccess(call.tenant, call.role, 'POST', `/${kind}s/${replaces}/reverse`, {});
+  // What a device has posted can't wait for approval.
+  if (call.isPushed) needPermission(call.role, 'correction.approve', 'A manager must take the wrong one back.');
+}
+
+/** When a document moved its goods; 0 where it moved none. */
+function momentOf(call: LedgerCall, kind: Kind, id: string): number {
+  postLateCosts(call);
+  const moved = call.book.get(
+    'SELECT MIN(server_moment) AS at FROM stock_movements WHERE source_type = ? AND source_id = ? AND server_moment > 0',
+    [kind, id],
+  );
+  return Number(moved?.at ?? 0);
+}
+
+interface Paid {
+  readonly paymentId: string;
+  readonly amountMinor: number;
+}
+
+function paidSince({ book }: LedgerCall, kind: Kind, { id, payments }: Replaced): Paid[] {
+  return book
+    .all(
+      `SELECT a.payment_id, a.amount_minor FROM payment_allocations a
+       JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.${kind}_id = ? ORDER BY p.hlc`,
+      [id],
+    )
+    .map(({ payment_id, amount_minor }) => ({ paymentId: String(payment_id), amountMinor: Number(amount_minor) }))
+    .filter(({ paymentId }) => !payments.includes(paymentId));
+}
+
+/** What is more than due stays on the party's account. */
+function payWith(call: LedgerCall, kind: Kind, id: string, { paymentId, amountMinor }: Paid): void {
+  const { totalMinor, paidMinor } = findPayable(call, kind, id);
+  const part = Math.min(amountMinor, totalMinor - paidMinor);
+  if (part > 0) applyPart(call, paymentId, { id: uuidv7(), kind, documentId: id, amountMinor: part });
+}
