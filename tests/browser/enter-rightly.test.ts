@@ -1,8 +1,7 @@
-import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { balances } from '../server/proved.ts';
 import { register } from '../server/register.ts';
-import { type Shop, test, type View } from './harness.ts';
+import { goOffline, type Shop, test, type View } from './harness.ts';
 
 /** Rice that was bought at 500 in place of 50, and sold at 12 in place of 120. All of it was counted since. */
 async function mistype({ owner }: Shop) {
@@ -19,9 +18,6 @@ async function mistype({ owner }: Shop) {
   return { bought, sold };
 }
 
-const shot = (page: Page, name: string) =>
-  process.env.SHOTS ? page.screenshot({ path: `${process.env.SHOTS}/${name}.png`, fullPage: false }) : undefined;
-
 const VIEWS: View[] = [{ width: 360, theme: 'dark', touch: true }, { width: 1280 }];
 
 test.for(VIEWS)(
@@ -35,12 +31,9 @@ test.for(VIEWS)(
     await page.evaluate((id) => {
       location.hash = `#/sales?id=${id}&tab=invoices`;
     }, sold.id);
-    await shot(page, `view-${view.width}`);
     await page.getByRole('button', { name: 'Enter it rightly' }).click();
     await page.getByText(`In place of ${sold.invoice_no}`).waitFor();
     await page.locator('.new-sale [data-line]').waitFor();
-    await page.waitForTimeout(1500);
-    await shot(page, `sale-${view.width}`);
     expect(await page.locator('#saleNotes').inputValue()).toBe('For the wedding');
     expect(await page.locator('#saleReceived').inputValue()).toBe('20.00');
     await page.locator('.rate-in').fill('120');
@@ -52,11 +45,9 @@ test.for(VIEWS)(
     await page.locator('#saveSale').click();
     const again = page.getByRole('button', { name: 'Retry same sale' });
     await again.waitFor();
-    await shot(page, `lost-${view.width}`);
     await page.unroute('**/api/sales');
     await again.click();
     await page.getByRole('heading', { name: 'Successfully posted' }).waitFor();
-    await shot(page, `done-${view.width}`);
     await page.getByRole('button', { name: 'New Invoice' }).click();
     await page.getByText('In place of').waitFor({ state: 'detached' });
     expect(await balances(owner, '1000', '1100', '4000')).toEqual(['20.00', '1180.00', '-1200.00']);
@@ -67,13 +58,50 @@ test.for(VIEWS)(
     await page.getByRole('button', { name: 'Enter it rightly' }).click();
     const form = page.getByRole('dialog', { name: 'Enter it rightly' });
     await form.getByText(`In place of ${bought.bill_no}`).waitFor();
-    await page.waitForTimeout(800);
-    await shot(page, `purchase-${view.width}`);
     expect(await form.getByLabel('Supplier invoice number').inputValue()).toBe('RM-7');
     await form.locator('[data-lines] input').last().fill('50');
     await form.getByRole('button', { name: 'Save Purchase' }).click();
     await form.getByText('Purchase saved').waitFor();
-    await shot(page, `bought-${view.width}`);
     expect(await balances(owner, '1200', '2000', '5000', '5100')).toEqual(['0', '-500.00', '500.00', '0']);
   },
 );
+
+test('without a connection a sale is entered rightly from the list, and is so on the server once that is back', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_INTERNET_DISCONNECTED|Failed to load resource/);
+  const { owner } = shop;
+  const { sold } = await mistype(shop);
+  const items = [{ product_id: sold.items[0].product_id, counted_qty: '25' }];
+  await owner.post('/stock-adjustments', { reason: 'Counted', items });
+  const page = await shop.open({ width: 360, touch: true });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const known = `SELECT 1 FROM sales WHERE id = '${sold.id}'`;
+  await expect.poll(() => page.evaluate((sql) => ZarlenDB?.db?.get(sql) !== undefined, known)).toBe(true);
+  // The browser has the form from an earlier visit.
+  await page.evaluate(() => {
+    location.hash = '#/sales/new';
+  });
+  await page.locator('.new-sale [data-product]').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/workspace/invoices';
+  });
+  const row = page.locator('#invTable tbody tr', { hasText: sold.invoice_no });
+  await row.waitFor();
+  await goOffline(page);
+  await row.getByRole('button', { name: 'Reverse' }).click();
+  await page.getByRole('button', { name: 'Enter it rightly' }).click();
+  await page.getByText(`In place of ${sold.invoice_no}`).waitFor();
+  await page.locator('.rate-in').fill('120');
+  await page.locator('#saveSale').click();
+  await page.getByRole('heading', { name: 'Saved on this device' }).waitFor();
+  await page.getByRole('link', { name: 'View Invoice' }).click();
+  await row.getByText('Reversed').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/workspace/pos';
+  });
+  const tile = page.locator('#p-pos .prod', { hasText: 'Rice' });
+  await expect.poll(() => tile.innerText()).toContain('25');
+  await page.context().setOffline(false);
+  await expect.poll(() => balances(owner, '1000', '1100', '4000')).toEqual(['20.00', '1180.00', '-1200.00']);
+});

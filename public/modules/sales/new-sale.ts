@@ -5,6 +5,7 @@ import { oneStop } from '../../core/one-stop.ts';
 import { part } from '../../core/part.ts';
 import { tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import { takeCommandDraft } from '../../services/command-draft-handoff.ts';
@@ -230,7 +231,7 @@ const drawNewSale = definePage(async (opened) => {
   bindKeys(page, bill, goods, complete);
   if (!replaced) return firstFocus(root, goods.search);
   // What was wrong stands on the bill, which is far down on a phone.
-  part(root, '[data-bill]').scrollIntoView({ block: 'start' });
+  onceShown(browserPlatform().timers, () => part(root, '[data-bill]').scrollIntoView({ block: 'start' }));
 });
 
 export const newSalePage = resumedBySignIn(drawNewSale);

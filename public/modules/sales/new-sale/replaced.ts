@@ -2,7 +2,7 @@ import { WAY_NAMES, wayOrCash } from '../../../../packages/accounting-core/ways-
 import { type Choice, usualSource } from '../../../components/choices.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { type Fields, fieldsOf, isList } from '../../../services/answers/answer-reading.ts';
-import { get } from '../../../services/api.ts';
+import { get, isOfflineSalesSession } from '../../../services/api.ts';
 import { isPositiveDecimal } from '../../../services/exact-input.ts';
 import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { quantityTotal } from '../../../services/pos-cart-values.ts';
@@ -26,7 +26,9 @@ const TOLD = 'In place of {number} of {date}. It is taken back when you save thi
 export async function readReplaced(params: URLSearchParams): Promise<ReplacedSale | undefined> {
   const id = params.get('replaces');
   if (!id) return undefined;
-  const sale = fieldsOf(await get(`/sales/${encodeURIComponent(id)}`));
+  // Without a connection the book of the device knows it.
+  const readHere = isOfflineSalesSession() && globalThis.__ZarlenOfflineSales?.localSaleReferenceReader();
+  const sale = fieldsOf(await (readHere || get)(`/sales/${encodeURIComponent(id)}`));
   if (sale.status === 'void') throw new Error('This was already reversed. Nothing more was changed.');
   const items = isList(sale.items) ? sale.items.map(fieldsOf) : [];
   const hasOwnDiscounts = items.some(({ discount }) => isPositiveDecimal(String(discount ?? '0')));
@@ -99,7 +101,7 @@ async function paymentOf(sale: Fields, paid: readonly Fields[]) {
   const [first, second] = parts;
   if (!first) return { method: 'Credit', tender: '0' } as const;
   // Whoever may not see the accounts has taken it into the usual one.
-  const sources = (await get('/payment-sources').catch(() => [])) as readonly Choice[];
+  const sources = (await get('/payment-sources').catch(() => get('/accounts').catch(() => []))) as readonly Choice[];
   const way = wayOrCash(first.payment_method);
   const usual = usualSource(sources, way)?.id;
   const isUsual = !second && (!usual || !first.cash_account_id || usual === first.cash_account_id);
