@@ -54,7 +54,7 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   if (wrong.status === 'void') refuse(409, 'DOCUMENT_VOID', ['{number} was taken back.', { number }]);
   if (!standsAlone(call, kind, replaces.id)) {
     refuse(409, 'DOCUMENT_IN_USE', [
-      '{number} comes from an order or from other work. Take it back, then enter it there again.',
+      '{number} belongs to an order, a delivery or other work. Take it back, then enter it there again.',
       { number },
     ]);
   }
@@ -79,11 +79,12 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   return posted;
 }
 
-/** False for the bill of an order or of other work, which has to be billed there again. */
+/** False for the bill of an order or of other work, which has to be billed there again, and for what has a delivery challan. */
 export const standsAlone = ({ book }: Pick<LedgerCall, 'book'>, kind: Kind, id: string): boolean =>
   book.get(
     kind === 'sale'
-      ? 'SELECT 1 FROM server_billings WHERE sale_id = ?'
+      ? `SELECT 1 FROM server_billings WHERE sale_id = ?1
+         UNION ALL SELECT 1 FROM server_documents WHERE source_id = ?1 AND kind = 'delivery_challan' AND status <> 'void'`
       : "SELECT 1 FROM server_documents WHERE kind = 'delivery_note' AND content ->> 'purchase_id' = ?",
     [id],
   ) === undefined;

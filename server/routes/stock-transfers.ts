@@ -48,7 +48,7 @@ export default defineRoutes(
 
   post(
     '/stock-transfers/:id/reverse',
-    { body: record({ id: optional(id), expected_reversal_date: optional(day), keeps_count: countAnswer }) },
+    { body: record({ id: optional(id), expected_reversal_date: optional(day) }) },
     (call) => {
       const { transfer_date } = readStockTransfer(call, call.params.id);
       needReversalDay(reversalDay(call, transfer_date), call.body.expected_reversal_date);

@@ -61,6 +61,13 @@ test('what was returned, comes from an order or needs a manager is entered right
   await expect(replaced).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
   expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'posted' });
 
+  const order = await owner.post('/purchase-orders', bill('100'));
+  const items = [{ order_line_id: order.items[0].id, qty_receiving: '10' }];
+  const received = await owner.post(`/purchase-orders/${order.id}/receive`, { items });
+  const ordered = owner.post('/purchases', { ...bill('10'), replaces: received.id });
+  await expect(ordered).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  await owner.post(`/purchases/${received.id}/reverse`, {});
+
   const keeper = await server.hire(owner, 'accountant');
   const asked = await keeper.post('/purchases', { ...bill('10'), replaces: bought.id });
   expect(asked).toMatchObject({ pending_approval: true });
