@@ -1,5 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { offlineSalesKeys, type ServiceCatalogue } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { isUntaxed, ratePpm, taxLocationOn, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
@@ -126,6 +127,10 @@ function readSale(book: LocalBook, id: string) {
   const currency = String(sale.currency);
   const money = (minor: unknown) => pageMoney().format(BigInt(String(minor ?? 0)), currency);
   const lines = db.all(SALE_LINES, [id]);
+  const codes = lines.map(({ product_id }) => taxCodeOf(book, product_id));
+  if (Number(sale.tax_minor) === 0 && codes.includes('STD') && isTaxed(book, String(sale.sale_date))) {
+    throw new ApiError('How this sale was taxed, only the server knows. Connect first.', { status: 503 });
+  }
   const into = sale.customer_id ? undefined : db.get(PAID_INTO, [id]);
   return {
     ...{ id, currency, status: sale.status, invoice_no: sale.invoice_no, notes: sale.notes },
@@ -138,7 +143,7 @@ function readSale(book: LocalBook, id: string) {
     own_payments: db.all(OWN_PAYMENTS, [id]).map(({ minor, ...payment }) => ({ ...payment, amount: money(minor) })),
     // Whether it comes from an order only the server knows, and refuses it then.
     stands_alone: true,
-    tax_snapshot: { lines: lines.map(({ product_id }) => ({ code: taxCodeOf(book, product_id) })) },
+    tax_snapshot: { lines: codes.map((code) => ({ code })) },
     items: lines.map((line) => ({
       ...{ product_id: line.product_id, service_id: line.service_id, product_name: line.name },
       qty_exact: quantityText(BigInt(Number(line.qty_scaled))),
@@ -146,6 +151,14 @@ function readSale(book: LocalBook, id: string) {
       discount: money(line.discount_minor),
     })),
   };
+}
+
+/** Whether goods were usually taxed on a day. */
+function isTaxed(book: LocalBook, day: string): boolean {
+  const { rates, location } = offlineSalesContext(book);
+  const [rule] = taxRulesOn(rates, 'STD', day);
+  const place = taxLocationOn(location.history, day);
+  return rule !== undefined && ratePpm(rule) > 0n && !(place && isUntaxed(place));
 }
 
 function taxCodeOf(book: LocalBook, productId: unknown): string {

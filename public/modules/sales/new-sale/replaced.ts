@@ -61,6 +61,8 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
   };
 }
 
+const UNTAXED: Readonly<Record<string, string>> = { EXEMPT: 'exempt', OUTSIDE_SCOPE: 'outside_scope' };
+
 /** The form has one line for all of a product. */
 function cartOf(items: readonly Fields[], codes: readonly unknown[]): CartLine[] {
   const cart = new Map<string, CartLine>();
@@ -80,18 +82,16 @@ function cartOf(items: readonly Fields[], codes: readonly unknown[]): CartLine[]
     const line = { name: String(product_name), unit: '', unit_price, qty, zero_rated: code === 'ZERO' };
     cart.set(
       key,
-      product_id ? { ...line, product_id: key } : { ...line, service_id: key, non_taxable: code === 'ZERO' },
+      product_id ? { ...line, product_id: key } : { ...line, service_id: key, non_taxable: String(code) in UNTAXED },
     );
   }
-  for (const line of cart.values()) if ('product_id' in line) line.stock = line.back = line.qty;
+  for (const line of cart.values()) if ('product_id' in line) line.back = line.qty;
   return [...cart.values()];
 }
 
 /** Where the whole sale was taxed otherwise than its goods usually are. */
 const treatmentOf = ([first, ...others]: readonly string[]): string | undefined =>
-  first && others.every((code) => code === first)
-    ? { EXEMPT: 'exempt', OUTSIDE_SCOPE: 'outside_scope' }[first]
-    : undefined;
+  first && others.every((code) => code === first) ? UNTAXED[first] : undefined;
 
 /** What came with the sale, as somebody would enter it. What was paid later stays as it is. */
 async function paymentOf(sale: Fields, paid: readonly Fields[]) {
