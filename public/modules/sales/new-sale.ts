@@ -65,7 +65,11 @@ const drawNewSale = definePage(async (opened) => {
   const told = part(root, '[data-instruction]');
   told.hidden = !instruction && !replaced;
   if (instruction) tell(told, toldOf(instruction));
-  if (replaced) tell(told, replaced.told);
+  if (replaced) {
+    tell(told, replaced.told);
+    // There is what was wrong.
+    part(root, '[data-bill] > h2').after(told);
+  }
 
   // An instruction is a sale of its own, and so is one that takes the place of another: the one that was open before waits.
   const own = instruction?.command_review_id ?? replaced?.id;
