@@ -194,7 +194,8 @@ const drawNewSale = definePage(async (opened) => {
     },
     stage(reached) {
       status.reach(reached);
-      if (reached === 'approval' && replaced) beginNext();
+      // What is said now belongs to this page.
+      if (reached === 'approval' && replaced) queueMicrotask(beginNext);
     },
     showSaved: (sale) => (own ? showInvoiceSaved(sale, beginNext) : showInvoiceSaved(sale)),
   });

@@ -148,8 +148,12 @@ function toldMoment(
   return Math.min(...each) - 1;
 }
 
-/** Documents with such goods that were taken back since a count: this may be entered in the place of one that was typed wrongly. */
-const takenBack = (book: SqliteLike, { productId, placeId, moved }: ShelfMove, { entered = null }: SqlRow): string[] =>
+/** Documents with such goods that were there when somebody counted, and taken back since: this may take the place of one of them. */
+const takenBack = (
+  book: SqliteLike,
+  { productId, placeId, moved }: ShelfMove,
+  { entered = null, moment }: SqlRow,
+): string[] =>
   book
     .all(
       `SELECT DISTINCT source_id FROM stock_movements m WHERE product_id = ? AND warehouse_id = ? AND movement_type = 'reversal'
@@ -157,7 +161,21 @@ const takenBack = (book: SqliteLike, { productId, placeId, moved }: ShelfMove, {
          AND NOT EXISTS (SELECT 1 FROM server_told_moments WHERE source_id = 'replaced:' || m.source_id)`,
       [productId, placeId, moved > 0n ? 1 : -1, entered],
     )
-    .map(({ source_id }) => String(source_id));
+    .map(({ source_id }) => String(source_id))
+    .filter((id) => happenedAt(book, id) < Number(moment));
+
+/** When something was thought to have happened that was taken back. */
+function happenedAt(book: SqliteLike, id: string): number {
+  const document = book.get(
+    `SELECT hlc, NULL AS at FROM sales WHERE id = ?1 UNION ALL SELECT hlc, NULL FROM purchases WHERE id = ?1
+     UNION ALL SELECT NULL, created_at FROM server_documents WHERE id = ?1`,
+    [id],
+  );
+  const told = book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [id]);
+  return Number(
+    told?.moment ?? 1000 * (decodeHlc(String(document?.hlc))?.physical ?? Date.parse(String(document?.at))),
+  );
+}
 
 const nameOf = (book: SqliteLike, id: string) => {
   const document = book.get(
