@@ -31,8 +31,8 @@ interface Counted extends Shelf {
 
 /** What is entered late for a day stands before a count of that day: a minute later, in microseconds. */
 const LATER = 60_000_000;
-/** There is room for what somebody says that it happened before the count. */
-const BEFORE = 1000;
+/** There is room before a count for what people say that it happened before it. */
+export const BEFORE = 1000;
 
 /** Keeps what somebody has counted. What the count has found follows from all that happened before it, whenever that is entered. */
 export function keepCount(call: LedgerCall, counted: Counted): void {

@@ -16,7 +16,7 @@ import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
 import { askOfCount } from './counted-since.ts';
-import { countsSince, followAwaited, makeRoom, type ShelfMove } from './counts.ts';
+import { BEFORE, countsSince, followAwaited, makeRoom, type ShelfMove } from './counts.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
@@ -58,8 +58,9 @@ export function postEntered<Done>(call: LedgerCall, entered: Entered, post: () =
   const { id, moves, enteredAt } = entered;
   if (isPosted(call, id)) return post();
   const counted = moves.filter(({ productId }) => readGoods(call, productId).isCounted);
-  const told = toldMoment(call, { ...entered, moves: counted });
-  const at = told ?? usualMoment(call, entered);
+  const usual = usualMoment(call, entered);
+  const told = toldMoment(call, { ...entered, moves: counted }, usual);
+  const at = told ?? usual;
   if (told !== undefined || enteredAt) tellMoment(call.book, id, at);
   makeRoom(call, counted, at);
   return followAwaited(
@@ -69,13 +70,14 @@ export function postEntered<Done>(call: LedgerCall, entered: Entered, post: () =
   );
 }
 
-/** By its date and the moment at which it was entered, after all that was known then. */
+/** By its date and the moment at which it was entered: as a device has stamped it, or after all that was known then. */
 function usualMoment(
   call: LedgerCall,
   { day, enteredAt, moves }: Pick<Entered, 'day' | 'enteredAt' | 'moves'>,
 ): number {
   const at = momentOf(call, day ?? call.today, enteredAt);
-  return enteredAt ? at : Math.max(at, ...moves.map(({ productId }) => lastMoment(call.book, productId, at)));
+  if (enteredAt && dayEntered(call, enteredAt) === (day ?? call.today)) return at;
+  return Math.max(at, ...moves.map(({ productId }) => lastMoment(call.book, productId, at)));
 }
 
 /** The moment of what has left on an order. It moves nothing in the stock that could tell it later. */
@@ -100,15 +102,16 @@ const isPosted = ({ book }: LedgerCall, id: string): boolean =>
 function toldMoment(
   call: LedgerCall,
   { moves, keepsCount, enteredAt, isDated, ...entered }: Entered,
+  now: number,
 ): number | undefined {
   const { book, tenant } = call;
+  if (keepsCount === undefined) return undefined;
   const day = entered.day ?? call.today;
   const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime() * 1000;
   const all = moves.map((move) => ({ ...move, counts: countsSince(book, move, since) }));
   const counts = all.flatMap((move) => move.counts).sort((one, other) => Number(one.moment) - Number(other.moment));
   const last = counts.at(-1);
   if (!last) return undefined;
-  const now = usualMoment(call, { day, enteredAt, moves });
   const lastDay = businessDay(new Date(Number(last.moment) / 1000 - 60_000), tenant.timezone);
   // By its date it happened before the stock was counted.
   if (now < Number(last.moment)) return keepsCount === false ? Number(last.moment) + 1 : undefined;
@@ -126,13 +129,13 @@ function toldMoment(
     askOfCount(call, some, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
   }
   // Nobody is asked again whether something else was entered in its place.
-  if (typeof keepsCount === 'boolean') for (const id of wrong) tellMoment(book, `replaced:${id}`, now);
+  if (keepsCount !== null) for (const id of wrong) tellMoment(book, `replaced:${id}`, now);
   if (!keepsCount) return undefined;
   const each = all.flatMap(({ counts }) => {
     const finds = counts.filter((count) => Number(count.found) !== 0);
     return (finds.length > 0 ? finds : counts).slice(-1).map((count) => Number(count.moment));
   });
-  return Math.min(...each) - 1;
+  return Math.min(...each) - BEFORE + 1;
 }
 
 /** Documents with such goods that were taken back since a count: this may be entered in the place of one that was typed wrongly. */

@@ -79,8 +79,8 @@ const floorOf = (book: SqliteLike, productId: string): number =>
   Number(book.get("SELECT at FROM server_stock_states WHERE product_id = ? AND kept = 'floor'", [productId])?.at ?? 0);
 
 /**
- * Something happened when it was entered, now or as a device has stamped it, if that was on its day. What is entered later stands at the
- * end of that day. Moments are told in microseconds since 1970.
+ * Something happened when it was entered, now or as a device has stamped it, if that was on its day. What is entered later stands in
+ * the last second of that day. Moments are told in microseconds since 1970.
  */
 export function momentOf({ now, tenant }: Pick<LedgerCall, 'now' | 'tenant'>, day: string, stamp = ''): number {
   const entered = { physical: now.getTime(), logical: 0 };
@@ -89,26 +89,29 @@ export function momentOf({ now, tenant }: Pick<LedgerCall, 'now' | 'tenant'>, da
   const own = [stamped, entered].find(isOfDay);
   if (own) return own.physical * 1000 + Math.min(own.logical, 999);
   const { start, end } = businessDaySpan(day, tenant.timezone);
-  return (stamped.physical < start.getTime() ? start : end).getTime() * 1000;
+  return (stamped.physical < start.getTime() ? start.getTime() : end.getTime() - 999) * 1000;
 }
 
 /** Says when a document happened that is about to be posted, where its date doesn't tell. */
 export const tellMoment = (book: SqliteLike, sourceId: string, moment: number): void =>
   book.run('INSERT OR REPLACE INTO server_told_moments VALUES (?, ?)', [sourceId, moment]);
 
-/** When something else happened to a product between two moments. */
-const MOMENTS = `SELECT server_moment AS at FROM stock_movements WHERE product_id = ?1 AND server_moment BETWEEN ?2 AND ?3
-  UNION ALL SELECT moment FROM server_counts WHERE product_id = ?1 AND moment BETWEEN ?2 AND ?3`;
-
 /** What is entered for the same moment stands after the others: of one product, no two things have the same. */
 export function lastMoment(book: SqliteLike, productId: string, at: number): number {
-  const last = book.get(`SELECT MAX(at) AS at FROM (${MOMENTS})`, [productId, at, at + 1_000_000])?.at;
+  const last = book.get(
+    `SELECT MAX(at) AS at FROM (
+       SELECT MAX(server_moment) AS at FROM stock_movements WHERE product_id = ?1 AND server_moment BETWEEN ?2 AND ?3
+       UNION ALL SELECT MAX(moment) FROM server_counts WHERE product_id = ?1 AND moment BETWEEN ?2 AND ?3)`,
+    [productId, at, at + 999_999],
+  )?.at;
   return last == null ? at : Number(last) + 1;
 }
 
-/** The moment that somebody has told, or the last one before it that is free. */
+/** The moment that somebody has told, or the first one after it that is free. */
 function freeMoment(book: SqliteLike, productId: string, at: number): number {
-  while (book.get(MOMENTS, [productId, at, at])) at -= 1;
+  const isTaken = `SELECT 1 FROM stock_movements WHERE product_id = ?1 AND server_moment = ?2
+    UNION ALL SELECT 1 FROM server_counts WHERE product_id = ?1 AND moment = ?2`;
+  while (book.get(isTaken, [productId, at])) at += 1;
   return at;
 }
 
