@@ -1,9 +1,11 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Migration } from '../../store/migrations.ts';
 import type { State } from './replay.ts';
 import { keepState, relive } from './settling.ts';
 import { totalOf } from './some-goods.ts';
+import { SPACE } from './tables.ts';
 
 /**
  * Books of earlier releases, which costed goods in the order in which they were entered. Where that comes to the same, as it mostly does,
@@ -12,24 +14,95 @@ import { totalOf } from './some-goods.ts';
 export const statesOfOldBooks: Migration = {
   id: '2027-01-05 states of old books',
   run(book) {
+    const counted = new Map<unknown, SqlRow[]>();
+    for (const count of book.all(COUNTED)) {
+      counted.set(count.product_id, [...(counted.get(count.product_id) ?? []), count]);
+    }
     const products = book.all('SELECT DISTINCT product_id AS id FROM stock_movements');
-    for (const { id } of products) layStates(book, String(id));
+    for (const { id } of products) layStates(book, String(id), counted.get(id) ?? []);
     book.exec(`
       DROP TRIGGER server_movement_written;
       DROP TABLE server_uncounted_movements;
       DROP TABLE server_stock_draws;
       DROP TABLE server_stock_layers;
-      DROP TABLE server_goods_ahead`);
+      DROP TABLE server_goods_ahead;
+      DROP TABLE server_first_counts`);
   },
 };
 
-function layStates(book: SqliteLike, productId: string): void {
+/** The opening stock, and what somebody has counted since. */
+const COUNTED = `
+  SELECT m.product_id, m.warehouse_id AS place_id, m.source_id, m.movement_date AS day, m.hlc AS entered, m.unit_cost_minor, 1 AS is_first,
+    f.hlc = '' AS is_morning
+  FROM stock_movements m LEFT JOIN server_first_counts f ON f.product_id = m.product_id
+  WHERE m.source_type = 'opening_balance' AND m.server_moment > 0
+  UNION ALL
+  SELECT i.value ->> 'productId', d.content ->> 'warehouse_id', d.id, d.document_date, t.details ->> 'counted_at', NULL,
+    EXISTS (SELECT 1 FROM json_each(d.content, '$.items') l
+      WHERE l.value ->> 'product_id' = i.value ->> 'productId' AND l.value ->> 'is_first'), 0
+  FROM server_documents d JOIN json_each(d.asked, '$.items') i LEFT JOIN server_document_details t ON t.id = d.id
+  WHERE d.kind = 'stock_adjustment' AND d.status <> 'void' AND i.value ->> 'counted' IS NOT NULL`;
+
+function layStates(book: SqliteLike, productId: string, counted: readonly SqlRow[]): void {
+  book.run('SAVEPOINT counted');
+  const counts = counted.map((count) => countOf(book, count));
+  for (const count of counts) {
+    insert(book, 'server_counts', count);
+    book.run(
+      `UPDATE stock_movements SET server_moment = 0 WHERE product_id = ?1 AND (source_id = ?2 OR ?3 AND ${OPENS})`,
+      [productId, count.source_id, Number(count.unit_cost_minor !== null)],
+    );
+  }
   let isSame = true;
-  for (const { happening, costMinor, later = [] } of relive(book, productId)) {
-    isSame = costMinor === happening.posted.costMinor && later.length === 0;
+  for (const { happening, later = [], qty, costMinor } of relive(book, productId)) {
+    const { posted } = happening;
+    isSame = qty === posted.qty && costMinor === posted.costMinor && later.length === 0;
     if (!isSame) break;
   }
-  if (!isSame) layFloor(book, productId);
+  if (!isSame) book.run('ROLLBACK TO counted');
+  book.run('RELEASE counted');
+  if (isSame) return;
+  layFloor(book, productId);
+  // What was counted up to then is past, but the opening stock can still be corrected.
+  for (const count of counts) {
+    if (count.unit_cost_minor !== null) insert(book, 'server_counts', { ...count, moment: 0 });
+  }
+}
+
+/** As SQL, whether a movement is of the opening stock, or corrects it. */
+const OPENS = `(source_type = 'opening_balance' OR (source_type = 'stock_adjustment' AND EXISTS (
+  SELECT 1 FROM server_documents WHERE id = stock_movements.source_id AND content ->> '$.is_opening')))`;
+
+/** When something was counted, and what lay there then as the book has it. */
+function countOf(book: SqliteLike, { day = null, is_morning, entered, ...count }: SqlRow) {
+  const { product_id = null, place_id = null, source_id = null, unit_cost_minor = null } = count;
+  const own = book.get(
+    `SELECT MAX(server_moment) AS at, MAX(server_moment - ${SPACE} * rowid) AS morning FROM stock_movements
+     WHERE source_id = ? AND product_id = ? AND server_moment > 0`,
+    [source_id, product_id],
+  );
+  // Where nothing was found, it was after all that is known of that day.
+  const last = book.get(
+    'SELECT MAX(server_moment) + 1 AS at FROM stock_movements WHERE product_id = ? AND movement_date <= ?',
+    [product_id, day],
+  );
+  const moment = Number((is_morning === 1 ? own?.morning : own?.at) ?? last?.at ?? 1);
+  const isOpening = unit_cost_minor !== null;
+  const there = book.get(
+    `SELECT SUM(qty_delta_scaled) AS qty, SUM(iif(is_more, qty_delta_scaled, 0)) AS more, SUM(iif(is_more, total_cost_minor, 0)) AS cost
+     FROM (SELECT *, ?4 AND ${OPENS} AS is_opened, ?4 AND ${OPENS} AND source_id <> ?5 AS is_more FROM stock_movements
+       WHERE product_id = ?1 AND warehouse_id = ?2 AND server_moment > 0)
+     WHERE server_moment <= ?3 OR is_opened`,
+    [product_id, place_id, moment, Number(isOpening), source_id],
+  );
+  return {
+    ...{ product_id, place_id, source_id, unit_cost_minor, moment, is_first: count.is_first ?? 0 },
+    // Nobody is asked whether something was entered in the place of what was taken back before the upgrade.
+    entered: entered ?? '~',
+    qty: there?.qty ?? 0,
+    corrected_qty: there?.more ?? 0,
+    corrected_minor: there?.cost ?? 0,
+  };
 }
 
 function layFloor(book: SqliteLike, productId: string): void {

@@ -18,11 +18,10 @@ import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
 import { changeCounted, forgetCount, keepCount } from './counts.ts';
-import { forgetFirstCount, noteFirstCount } from './first-counts.ts';
 import { deliveredGoods, mainPlace } from './stock.ts';
 import { costedLines, costNow, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
-import { keepOpening, needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
+import { needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
 
 /** Stock that was counted, found, broken or lost. */
 export interface StockAdjustment {
@@ -132,12 +131,6 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const isFirst = entered.some((line) => line.productId === productId);
     keepCount(call, { sourceId: id, productId, placeId, day: date, qty, countedAt: adjustment.countedAt, isFirst });
   }
-  for (const { productId, unitCostMinor } of entered) {
-    const count = items.find((item) => item.productId === productId)?.counted;
-    if (count !== undefined && !isOpening) {
-      noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor: unitCostMinor ?? 0, date });
-    }
-  }
   for (const { productId, ...line } of lines) changeOpening(call, openings.get(productId), line);
   keepDocument<Content>(call, {
     id,
@@ -225,7 +218,6 @@ export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: R
   }
   const voided = voidOwn(call, adjustment, reversal);
   publishMovements(call, 'stock_count', id);
-  for (const { product_id } of items) if (isUnentered(call, product_id)) forgetFirstCount(call, product_id);
   return voided;
 }
 
@@ -237,7 +229,6 @@ function changeOpening(
 ): void {
   if (!opening) return;
   changeCounted(call.book, opening, { posted: { qty, costMinor: BigInt(valueMinor) } });
-  keepOpening(call, { ...opening, qty: opening.qty + qty });
 }
 
 export const ADJUSTMENTS = ownList(

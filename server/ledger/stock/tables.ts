@@ -14,6 +14,9 @@ export const momentsMigration: Migration = {
   run: noteEarlier,
 };
 
+/** So much lies between the moments of two movements of earlier releases. */
+export const SPACE = 8;
+
 /** Up to then, things stood in the order in which they were entered for a day. */
 function noteEarlier(book: SqliteLike): void {
   const timezone = String(book.get('SELECT timezone FROM server_business')?.timezone ?? 'UTC');
@@ -22,7 +25,7 @@ function noteEarlier(book: SqliteLike): void {
   book.run(
     `WITH days AS MATERIALIZED (SELECT key AS day, value AS start FROM json_each(?))
      UPDATE stock_movements SET server_moment = iif(sync_state = 'deleted', 0,
-       (SELECT start FROM days WHERE day = movement_date) + stock_movements.rowid)`,
+       (SELECT start FROM days WHERE day = movement_date) + ${SPACE} * stock_movements.rowid)`,
     [JSON.stringify(starts)],
   );
   for (const row of book.all(
@@ -116,7 +119,7 @@ export const typedPricesMigration: Migration = {
     DROP TABLE server_past_costs;`,
 };
 
-/** The first count of each product, with the clock stamp of that moment. */
+/** The first count of each product. Books of today have it in `server_counts`. */
 export const firstCountsMigration: Migration = {
   id: '2026-12-30 first counts',
   sql: `

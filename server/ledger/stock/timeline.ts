@@ -33,7 +33,8 @@ export function noteMoments(call: Pick<LedgerCall, 'book' | 'tenant' | 'now'>): 
        MAX(${TAKES_BACK}) AS is_back, (SELECT moment FROM server_told_moments t WHERE t.source_id = m.source_id) AS told,
        (EXISTS (SELECT 1 FROM server_counts c WHERE c.source_id = m.source_id AND c.product_id = m.product_id)
          OR source_type = 'stock_adjustment' AND EXISTS (
-           SELECT 1 FROM server_documents WHERE id = m.source_id AND content ->> '$.is_opening')) AS is_count
+           SELECT 1 FROM server_documents WHERE id = m.source_id AND content ->> '$.is_opening') AND EXISTS (
+           SELECT 1 FROM server_counts c WHERE c.product_id = m.product_id AND unit_cost_minor > 0 AND moment > 0)) AS is_count
      FROM stock_movements m WHERE server_moment IS NULL GROUP BY 1, 2, 3, 4, 5 ORDER BY MIN(rowid)`,
   );
   const moments = new Map<string, number>();
