@@ -21,7 +21,7 @@ import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 import { needOpening } from './stock-openings.ts';
-import { lastMoment, momentOf, tellMoment } from './timeline.ts';
+import { lastMoment, momentOf, noteReplaced, tellMoment } from './timeline.ts';
 
 /** What somebody enters, or a device reports, and what it moves. The stock may have been counted since. */
 export interface Entered {
@@ -105,8 +105,8 @@ function toldMoment(
   now: number,
 ): number | undefined {
   const { book, tenant } = call;
-  if (keepsCount === undefined) return undefined;
   const day = entered.day ?? call.today;
+  if (keepsCount === undefined) return undefined;
   const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime() * 1000;
   const all = moves.map((move) => ({ ...move, counts: countsSince(book, move, since) }));
   const counts = all.flatMap((move) => move.counts).sort((one, other) => Number(one.moment) - Number(other.moment));
@@ -129,7 +129,7 @@ function toldMoment(
     askOfCount(call, some, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
   }
   // Nobody is asked again whether something else was entered in its place.
-  if (keepsCount !== null) for (const id of wrong) tellMoment(book, `replaced:${id}`, now);
+  if (keepsCount !== null) for (const id of wrong) noteReplaced(book, id);
   if (!keepsCount) return undefined;
   const each = all.flatMap(({ counts }) => {
     const finds = counts.filter((count) => Number(count.found) !== 0);
@@ -144,7 +144,7 @@ const takenBack = (book: SqliteLike, { productId, placeId, moved }: ShelfMove, {
     .all(
       `SELECT DISTINCT source_id FROM stock_movements m WHERE product_id = ? AND warehouse_id = ? AND movement_type = 'reversal'
          AND source_type <> 'stock_adjustment' AND qty_delta_scaled * ? > 0 AND hlc > ?
-         AND NOT EXISTS (SELECT 1 FROM server_told_moments WHERE source_id = 'replaced:' || m.source_id)`,
+         AND NOT EXISTS (SELECT 1 FROM server_told_moments t WHERE t.source_id = m.source_id AND is_replaced)`,
       [productId, placeId, moved > 0n ? 1 : -1, entered],
     )
     .map(({ source_id }) => String(source_id));

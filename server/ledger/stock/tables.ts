@@ -70,7 +70,12 @@ export const countsMigration: Migration = {
     ) WITHOUT ROWID;
     CREATE INDEX server_counts_of_document ON server_counts (source_id);
     -- When a document happened, as far as somebody has said it, until its movements say it.
-    CREATE TABLE server_told_moments (source_id TEXT PRIMARY KEY, moment INTEGER NOT NULL) WITHOUT ROWID;
+    CREATE TABLE server_told_moments (
+      source_id TEXT PRIMARY KEY,
+      moment INTEGER,
+      -- It was taken back, and somebody has said what was entered in its place, or that nothing was.
+      is_replaced INTEGER NOT NULL DEFAULT 0
+    ) WITHOUT ROWID;
     -- Of what had come at several prices, what went with a document.
     CREATE TABLE server_parts (source_id TEXT, product_id TEXT, parts TEXT NOT NULL, PRIMARY KEY (source_id, product_id)) WITHOUT ROWID;
     CREATE INDEX server_arrivals ON stock_movements (product_id, server_moment) WHERE qty_delta_scaled > 0;`,

@@ -95,7 +95,15 @@ export function momentOf({ now, tenant }: Pick<LedgerCall, 'now' | 'tenant'>, da
 
 /** Says when a document happened that is about to be posted, where its date doesn't tell. */
 export const tellMoment = (book: SqliteLike, sourceId: string, moment: number): void =>
-  book.run('INSERT OR REPLACE INTO server_told_moments VALUES (?, ?)', [sourceId, moment]);
+  book.run('INSERT OR REPLACE INTO server_told_moments (source_id, moment) VALUES (?, ?)', [sourceId, moment]);
+
+/** Somebody has said what was entered in the place of a document that was taken back, or that nothing was. */
+export const noteReplaced = (book: SqliteLike, id: string): void =>
+  book.run(
+    `INSERT INTO server_told_moments (source_id, is_replaced) VALUES (?, 1)
+     ON CONFLICT (source_id) DO UPDATE SET is_replaced = 1`,
+    [id],
+  );
 
 /** What is entered for the same moment stands after the others: of one product, no two things have the same. */
 export function lastMoment(book: SqliteLike, productId: string, at: number): number {
