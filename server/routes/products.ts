@@ -47,6 +47,8 @@ const more = record({
   all: optional(oneOf('0', '1')),
   warehouse_id: optional(id),
   fields: optional(oneOf('stock', 'stock-lines', 'set-aside')),
+  /** The stock of an earlier day, for who enters a count of that day. */
+  as_of: optional(day),
 });
 
 const asked: Reader<ReturnType<typeof more> & ReturnType<typeof PRODUCTS.query>> = (given) => ({
@@ -55,9 +57,9 @@ const asked: Reader<ReturnType<typeof more> & ReturnType<typeof PRODUCTS.query>>
 });
 
 function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
-  const { search, all, warehouse_id, fields, ...rest } = call.query;
+  const { search, all, warehouse_id, fields, as_of, ...rest } = call.query;
   const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = rest;
-  if (fields === 'stock') return sellableStock(call, location);
+  if (fields === 'stock') return sellableStock(call, location, as_of);
   if (fields === 'stock-lines') return inLines(sellableStock(call, location).map(writeSellableItem));
   if (fields === 'set-aside') {
     const goods = [...goodsSetAside(call, location ?? mainPlace(call))];

@@ -18,7 +18,7 @@ import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
 import { changeCounted, forgetCount, keepCount } from './counts.ts';
-import { deliveredGoods, mainPlace } from './stock.ts';
+import { deliveredGoods, mainPlace, stockThen } from './stock.ts';
 import { costedLines, costNow, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
 import { needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
@@ -93,7 +93,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     counted.add(productId);
     const goods = readGoods(call, productId);
     if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', ['No stock is kept of {name}.', { name: goods.name }]);
-    const qty = changeOf(call, item, placeId);
+    const qty = changeOf(call, item, placeId, adjustment.date);
     const shelf = { productId, placeId };
     const line = { ...shelf, name: goods.name, qty };
     const opening = openings.get(productId);
@@ -187,7 +187,12 @@ const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =
     [productId, tenant.id],
   ) !== undefined;
 
-function changeOf(call: LedgerCall, { productId, counted, delta, expected }: AdjustedItem, placeId: string): bigint {
+function changeOf(
+  call: LedgerCall,
+  { productId, counted, delta, expected }: AdjustedItem,
+  placeId: string,
+  day: string,
+): bigint {
   if ((counted === undefined) === (delta === undefined)) {
     refuse(422, 'BAD_QTY', 'Give either the counted quantity or the change of each product.');
   }
@@ -195,7 +200,8 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
   const now = qtyToScaled(counted);
   if (now < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
   // What has left with an order isn't there to be counted, and its invoice takes it out of the stock.
-  const stock = localStockOnHandScaled(call.book, productId, placeId);
+  const stock =
+    day < call.today ? stockThen(call, productId, placeId, day) : localStockOnHandScaled(call.book, productId, placeId);
   const onHand = stock - deliveredGoods(call, productId, placeId);
   if (expected !== undefined && qtyToScaled(expected) !== onHand) {
     refuse(409, 'STOCK_MOVED', [
