@@ -131,7 +131,7 @@ export const countsSince = (book: SqliteLike, { productId, placeId }: Shelf, at:
     [productId, placeId, at],
   );
 
-export const nextCount = (book: SqliteLike, { productId, placeId }: Shelf, at: number): SqlRow | undefined =>
+const nextCount = (book: SqliteLike, { productId, placeId }: Shelf, at: number): SqlRow | undefined =>
   book.get('SELECT * FROM server_counts WHERE product_id = ? AND place_id = ? AND moment > ? ORDER BY moment LIMIT 1', [
     productId,
     placeId,

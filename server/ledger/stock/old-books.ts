@@ -31,21 +31,22 @@ export const statesOfOldBooks: Migration = {
 };
 
 /** The opening stock, and what somebody has counted since. */
-const COUNTED = `
-  SELECT m.product_id, m.warehouse_id AS place_id, m.source_id, m.movement_date AS day, m.hlc AS entered, m.unit_cost_minor, 1 AS is_first,
-    f.hlc = '' AS is_morning
+const COUNTED = `SELECT * FROM (
+  SELECT m.product_id, m.warehouse_id AS place_id, m.source_type, m.source_id, m.movement_date AS day, m.hlc AS entered,
+    COALESCE(m.unit_cost_minor, 0) AS unit_cost_minor, 1 AS is_first, f.hlc = '' AS is_morning
   FROM stock_movements m LEFT JOIN server_first_counts f ON f.product_id = m.product_id
   WHERE m.source_type = 'opening_balance' AND m.server_moment > 0
   UNION ALL
-  SELECT i.value ->> 'productId', d.content ->> 'warehouse_id', d.id, d.document_date, t.details ->> 'counted_at', NULL,
+  SELECT i.value ->> 'productId', d.content ->> 'warehouse_id', d.kind, d.id, d.document_date, t.details ->> 'counted_at', NULL,
     EXISTS (SELECT 1 FROM json_each(d.content, '$.items') l
       WHERE l.value ->> 'product_id' = i.value ->> 'productId' AND l.value ->> 'is_first'), 0
-  FROM server_documents d JOIN json_each(d.asked, '$.items') i LEFT JOIN server_document_details t ON t.id = d.id
-  WHERE d.kind = 'stock_adjustment' AND d.status <> 'void' AND i.value ->> 'counted' IS NOT NULL`;
+  FROM server_documents d JOIN json_each(iif(json_valid(d.asked), d.asked, '{}'), '$.items') i LEFT JOIN server_document_details t ON t.id = d.id
+  WHERE d.kind = 'stock_adjustment' AND d.status <> 'void' AND i.value ->> 'counted' IS NOT NULL
+) WHERE place_id IS NOT NULL GROUP BY product_id, place_id, source_id`;
 
 function layStates(book: SqliteLike, productId: string, counted: readonly SqlRow[]): void {
   book.run('SAVEPOINT counted');
-  const counts = counted.map((count) => countOf(book, count));
+  const counts = counted.map((count, nth) => countOf(book, count, nth));
   for (const count of counts) {
     insert(book, 'server_counts', count);
     book.run(
@@ -74,19 +75,24 @@ const OPENS = `(source_type = 'opening_balance' OR (source_type = 'stock_adjustm
   SELECT 1 FROM server_documents WHERE id = stock_movements.source_id AND content ->> '$.is_opening')))`;
 
 /** When something was counted, and what lay there then as the book has it. */
-function countOf(book: SqliteLike, { day = null, is_morning, entered, ...count }: SqlRow) {
+function countOf(
+  book: SqliteLike,
+  { source_type = null, day = null, is_morning, entered, ...count }: SqlRow,
+  nth: number,
+) {
   const { product_id = null, place_id = null, source_id = null, unit_cost_minor = null } = count;
   const own = book.get(
     `SELECT MAX(server_moment) AS at, MAX(server_moment - ${SPACE} * rowid) AS morning FROM stock_movements
-     WHERE source_id = ? AND product_id = ? AND server_moment > 0`,
-    [source_id, product_id],
+     WHERE source_type = ? AND source_id = ? AND +product_id = ? AND server_moment > 0`,
+    [source_type, source_id, product_id],
   );
   // Where nothing was found, it was after all that is known of that day.
-  const last = book.get(
-    'SELECT MAX(server_moment) + 1 AS at FROM stock_movements WHERE product_id = ? AND movement_date <= ?',
-    [product_id, day],
-  );
-  const moment = Number((is_morning === 1 ? own?.morning : own?.at) ?? last?.at ?? 1);
+  const last = () =>
+    book.get('SELECT MAX(server_moment) AS at FROM stock_movements WHERE product_id = ? AND movement_date <= ?', [
+      product_id,
+      day,
+    ])?.at;
+  const moment = Number((is_morning === 1 ? own?.morning : own?.at) ?? Number(last() ?? 0) + 1 + (nth % (SPACE - 1)));
   const isOpening = unit_cost_minor !== null;
   const there = book.get(
     `SELECT SUM(qty_delta_scaled) AS qty, SUM(iif(is_more, qty_delta_scaled, 0)) AS more, SUM(iif(is_more, total_cost_minor, 0)) AS cost

@@ -194,7 +194,7 @@ function keepParts(book: SqliteLike, id: string, productId: string, parts: reado
 }
 
 /** Adds `more` to the cost of a movement. `postLateCosts` brings it into the ledger. */
-export function changeCost(book: SqliteLike, movementId: string, more: bigint): void {
+function changeCost(book: SqliteLike, movementId: string, more: bigint): void {
   if (more === 0n) return;
   book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) + ? WHERE id = ?', [
     more,
