@@ -100,9 +100,9 @@ function onHandOf(call: LedgerCall, productId: unknown, placeId: string): OnHand
 }
 
 /** What can be sold at a place, of all products in use. */
-export function sellableStock(call: LedgerCall, placeId = mainPlace(call), asOf?: string) {
+export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {
   const { book, tenant } = call;
-  const stock = stockOnHand(call, placeId, asOf);
+  const stock = stockOnHand(call, placeId);
   const products = book.all(
     "SELECT id, sku FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'",
     [tenant.id],

@@ -33,14 +33,14 @@ export function goodsSetAside({ book, today }: LedgerCall, placeId: string): Rea
   return new Map(rows.map(({ product_id, qty }) => [product_id, BigInt(Number(qty))]));
 }
 
-/** The stock of every product that ever moved: now, or as it was at the end of a day. */
-export function stockOnHand({ book }: LedgerCall, placeId: string, asOf?: string): ReadonlyMap<unknown, OnHand> {
-  // One index holds all these columns but the day, so SQLite needn't read the table.
+/** The stock of every product that ever moved. */
+export function stockOnHand({ book }: LedgerCall, placeId: string): ReadonlyMap<unknown, OnHand> {
+  // One index holds all these columns, so SQLite needn't read the table.
   const rows = book.all(
     `SELECT product_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS everywhere,
        CAST(SUM(CASE warehouse_id WHEN ? THEN qty_delta_scaled ELSE 0 END) AS TEXT) AS here
-     FROM stock_movements WHERE sync_state <> 'deleted' ${asOf ? 'AND movement_date <= ?' : ''} GROUP BY product_id`,
-    asOf ? [placeId, asOf] : [placeId],
+     FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id`,
+    [placeId],
   );
   const delivered = new Map(
     book
@@ -55,16 +55,16 @@ export function stockOnHand({ book }: LedgerCall, placeId: string, asOf?: string
   );
 }
 
-/** What lay in a place at the end of an earlier day. */
-export const stockThen = ({ book }: LedgerCall, productId: string, placeId: string, day: string): bigint =>
-  BigInt(
-    Number(
-      book.get(
-        `SELECT COALESCE(SUM(qty_delta_scaled), 0) AS qty FROM stock_movements
-         WHERE product_id = ? AND warehouse_id = ? AND movement_date <= ? AND sync_state <> 'deleted'`,
-        [productId, placeId, day],
-      )?.qty,
-    ),
+/** What the books have of each product in a place at the end of an earlier day. */
+export const stockThen = ({ book }: LedgerCall, placeId: string, day: string): ReadonlyMap<unknown, bigint> =>
+  new Map(
+    book
+      .all(
+        `SELECT product_id, SUM(qty_delta_scaled) AS qty FROM stock_movements
+         WHERE warehouse_id = ? AND movement_date <= ? AND sync_state <> 'deleted' GROUP BY product_id`,
+        [placeId, day],
+      )
+      .map(({ product_id, qty }) => [product_id, BigInt(Number(qty))]),
   );
 
 /** What lies in one place of one product, and what it had cost. */
