@@ -30,7 +30,7 @@ interface Counted extends Shelf {
 }
 
 /** What is entered late for a day stands before a count of that day: a minute later, in microseconds. */
-const LATER = 60_000_000;
+export const LATER = 60_000_000;
 /** There is room before a count for what people say that it happened before it. */
 export const BEFORE = 1000;
 

@@ -1,7 +1,9 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { businessDaySpan } from '../../../packages/shared/business-day.ts';
 import type { Migration } from '../../store/migrations.ts';
+import { LATER } from './counts.ts';
 import type { State } from './replay.ts';
 import { keepState, relive } from './settling.ts';
 import { totalOf } from './some-goods.ts';
@@ -86,13 +88,8 @@ function countOf(
      WHERE source_type = ? AND source_id = ? AND +product_id = ? AND server_moment > 0`,
     [source_type, source_id, product_id],
   );
-  // Where nothing was found, it was after all that is known of that day.
-  const last = () =>
-    book.get('SELECT MAX(server_moment) AS at FROM stock_movements WHERE product_id = ? AND movement_date <= ?', [
-      product_id,
-      day,
-    ])?.at;
-  const moment = Number((is_morning === 1 ? own?.morning : own?.at) ?? Number(last() ?? 0) + 1 + (nth % (SPACE - 1)));
+  // Where nothing was found, no movement tells the moment: it was after all others of that day.
+  const moment = Number((is_morning === 1 ? own?.morning : own?.at) ?? eveningOf(book, String(day)) + nth);
   const isOpening = unit_cost_minor !== null;
   const there = book.get(
     `SELECT SUM(qty_delta_scaled) AS qty, SUM(iif(is_more, qty_delta_scaled, 0)) AS more, SUM(iif(is_more, total_cost_minor, 0)) AS cost
@@ -109,6 +106,11 @@ function countOf(
     corrected_qty: there?.more ?? 0,
     corrected_minor: there?.cost ?? 0,
   };
+}
+
+function eveningOf(book: SqliteLike, day: string): number {
+  const timezone = String(book.get('SELECT timezone FROM server_business')?.timezone ?? 'UTC');
+  return businessDaySpan(day, timezone).end.getTime() * 1000 + LATER;
 }
 
 function layFloor(book: SqliteLike, productId: string): void {
