@@ -7,7 +7,7 @@ import { LATER } from './counts.ts';
 import type { State } from './replay.ts';
 import { keepState, relive } from './settling.ts';
 import { totalOf } from './some-goods.ts';
-import { SPACE } from './tables.ts';
+import { OPENS, SPACE } from './tables.ts';
 
 /**
  * Books of earlier releases, which costed goods in the order in which they were entered. Where that comes to the same, as it mostly does,
@@ -38,6 +38,9 @@ const COUNTED = `SELECT * FROM (
     COALESCE(m.unit_cost_minor, 0) AS unit_cost_minor, 1 AS is_first, f.hlc = '' AS is_morning
   FROM stock_movements m LEFT JOIN server_first_counts f ON f.product_id = m.product_id
   WHERE m.source_type = 'opening_balance' AND m.server_moment > 0
+    -- What was sold before it had brought further ones. Each lot of a medicine has its own, and nobody counted it.
+    AND m.rowid = (SELECT MIN(rowid) FROM stock_movements WHERE product_id = m.product_id AND source_type = 'opening_balance')
+    AND m.product_id NOT IN (SELECT product_id FROM server_medicine_lots)
   UNION ALL
   SELECT i.value ->> 'productId', d.content ->> 'warehouse_id', d.kind, d.id, d.document_date, t.details ->> 'counted_at', NULL,
     EXISTS (SELECT 1 FROM json_each(d.content, '$.items') l
@@ -52,8 +55,8 @@ function layStates(book: SqliteLike, productId: string, counted: readonly SqlRow
   for (const count of counts) {
     insert(book, 'server_counts', count);
     book.run(
-      `UPDATE stock_movements SET server_moment = 0 WHERE product_id = ?1 AND (source_id = ?2 OR ?3 AND ${OPENS})`,
-      [productId, count.source_id, Number(count.unit_cost_minor !== null)],
+      `UPDATE stock_movements SET server_moment = 0 WHERE product_id = ?1 AND warehouse_id = ?4 AND (source_id = ?2 OR ?3 AND ${OPENS})`,
+      [productId, count.source_id, Number(count.unit_cost_minor !== null), count.place_id],
     );
   }
   let isSame = true;
@@ -71,10 +74,6 @@ function layStates(book: SqliteLike, productId: string, counted: readonly SqlRow
     if (count.unit_cost_minor !== null) insert(book, 'server_counts', { ...count, moment: 0 });
   }
 }
-
-/** As SQL, whether a movement is of the opening stock, or corrects it. */
-const OPENS = `(source_type = 'opening_balance' OR (source_type = 'stock_adjustment' AND EXISTS (
-  SELECT 1 FROM server_documents WHERE id = stock_movements.source_id AND content ->> '$.is_opening')))`;
 
 /** When something was counted, and what lay there then as the book has it. */
 function countOf(

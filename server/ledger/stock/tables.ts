@@ -47,6 +47,10 @@ export const TAKES_BACK = `(movement_type = 'reversal' OR (source_type = 'stock_
 export const IS_GONE = `source_type = ?1 AND (source_id = ?2 OR source_id IN (
   SELECT content ->> '$.reverses_id' FROM server_documents WHERE id = ?2 AND kind = 'stock_transfer'))`;
 
+/** As SQL, whether a movement is of the opening stock, or corrects it. */
+export const OPENS = `(source_type = 'opening_balance' OR (source_type = 'stock_adjustment' AND EXISTS (
+  SELECT 1 FROM server_documents WHERE id = stock_movements.source_id AND content ->> '$.is_opening')))`;
+
 /** What lay there when somebody counted. What a count has found follows from all that happened before it. */
 export const countsMigration: Migration = {
   id: '2027-01-04 counts',

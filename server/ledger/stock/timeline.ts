@@ -37,42 +37,43 @@ export function noteMoments(call: Pick<LedgerCall, 'book' | 'tenant' | 'now'>): 
            SELECT 1 FROM server_counts c WHERE c.product_id = m.product_id AND unit_cost_minor > 0 AND moment > 0)) AS is_count
      FROM stock_movements m WHERE server_moment IS NULL GROUP BY 1, 2, 3, 4, 5 ORDER BY MIN(rowid)`,
   );
+  // All that a document does with a product has one moment.
   const moments = new Map<string, number>();
   return latest.flatMap((row) => {
-    const [sourceId, productId, day] = [String(row.source_id), String(row.product_id), String(row.movement_date)];
-    const floor = floorOf(book, productId);
-    if (row.is_back === 1) {
-      const own = [String(row.source_type), sourceId, productId, floor];
-      const gone = book.all(
-        `SELECT product_id, warehouse_id, server_moment AS at, SUM(qty_delta_scaled) AS qty FROM stock_movements
-         WHERE ${IS_GONE} AND product_id = ?3 AND server_moment > ?4 GROUP BY 1, 2, 3`,
-        own,
-      );
-      // What had happened before the floor goes back now.
-      const isKnown = book.get(
-        `SELECT 1 FROM stock_movements WHERE ${IS_GONE} AND product_id = ?3 AND server_moment BETWEEN 1 AND ?4`,
-        own,
-      );
-      if (!isKnown) {
-        book.run(`UPDATE stock_movements SET server_moment = 0 WHERE ${IS_GONE} AND product_id = ?3`, own.slice(0, 3));
-        return gone.map(changeOf);
-      }
-    }
-    // All that a document does with a product has one moment.
-    const key = `${sourceId} ${productId}`;
-    const asked = () =>
-      row.told == null
-        ? lastMoment(book, productId, Math.max(momentOf(call, day), floor + 1))
-        : freeMoment(book, productId, Math.max(Number(row.told), floor + 1));
-    const at = row.is_count === 1 ? 0 : (moments.get(key) ?? asked());
+    const floor = floorOf(book, String(row.product_id));
+    const gone = row.is_back === 1 ? takenBack(book, row, floor) : undefined;
+    if (gone) return gone;
+    const key = `${row.source_id} ${row.product_id}`;
+    // Of a count, `server_counts` tells the moment.
+    const at = row.is_count === 1 ? 0 : (moments.get(key) ?? momentAfter(call, row, floor));
     moments.set(key, at);
     book.run(
       `UPDATE stock_movements SET server_moment = ? WHERE server_moment IS NULL AND source_id = ? AND +product_id = ?
          AND +warehouse_id = ? AND movement_date = ?`,
-      [at, sourceId, productId, String(row.warehouse_id), day],
+      [at, row.source_id ?? null, row.product_id ?? null, row.warehouse_id ?? null, row.movement_date ?? null],
     );
     return at === 0 ? [] : [changeOf({ ...row, at })];
   });
+}
+
+/** Notes that something never happened. Undefined where that was before the floor: then its goods go back now. */
+function takenBack(book: SqliteLike, row: SqlRow, floor: number): Change[] | undefined {
+  const own = [String(row.source_type), String(row.source_id), String(row.product_id)];
+  const gone = book.all(
+    `SELECT product_id, warehouse_id, server_moment AS at, SUM(qty_delta_scaled) AS qty FROM stock_movements
+     WHERE ${IS_GONE} AND product_id = ?3 AND server_moment > 0 GROUP BY 1, 2, 3`,
+    own,
+  );
+  if (gone.some(({ at }) => Number(at) <= floor)) return undefined;
+  book.run(`UPDATE stock_movements SET server_moment = 0 WHERE ${IS_GONE} AND product_id = ?3`, own);
+  return gone.map(changeOf);
+}
+
+function momentAfter(call: Pick<LedgerCall, 'book' | 'tenant' | 'now'>, row: SqlRow, floor: number): number {
+  const { book } = call;
+  const productId = String(row.product_id);
+  if (row.told != null) return freeMoment(book, productId, Math.max(Number(row.told), floor + 1));
+  return lastMoment(book, productId, Math.max(momentOf(call, String(row.movement_date)), floor + 1));
 }
 
 /** Up to when the past of a product stays as an earlier release had posted it. */
