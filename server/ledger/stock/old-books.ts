@@ -17,7 +17,9 @@ export const statesOfOldBooks: Migration = {
   id: '2027-01-05 states of old books',
   run(book) {
     const counted = new Map<unknown, SqlRow[]>();
+    const medicines = medicinesIn(book);
     for (const count of book.all(COUNTED)) {
+      if (count.unit_cost_minor !== null && medicines.has(count.product_id)) continue;
       counted.set(count.product_id, [...(counted.get(count.product_id) ?? []), count]);
     }
     const products = book.all('SELECT DISTINCT product_id AS id FROM stock_movements');
@@ -32,15 +34,21 @@ export const statesOfOldBooks: Migration = {
   },
 };
 
+/** Each lot of a medicine has an opening of its own, and nobody has counted them together. */
+function medicinesIn(book: SqliteLike): ReadonlySet<unknown> {
+  // The table comes with the pharmacy's own steps.
+  const hasLots = book.get("SELECT 1 FROM sqlite_schema WHERE name = 'server_medicine_lots'");
+  return new Set(hasLots && book.all('SELECT product_id AS id FROM server_medicine_lots').map(({ id }) => id));
+}
+
 /** The opening stock, and what somebody has counted since. */
 const COUNTED = `SELECT * FROM (
   SELECT m.product_id, m.warehouse_id AS place_id, m.source_type, m.source_id, m.movement_date AS day, m.hlc AS entered,
     COALESCE(m.unit_cost_minor, 0) AS unit_cost_minor, 1 AS is_first, f.hlc = '' AS is_morning
   FROM stock_movements m LEFT JOIN server_first_counts f ON f.product_id = m.product_id
   WHERE m.source_type = 'opening_balance' AND m.server_moment > 0
-    -- What was sold before it had brought further ones. Each lot of a medicine has its own, and nobody counted it.
+    -- What was sold before it had brought further ones.
     AND m.rowid = (SELECT MIN(rowid) FROM stock_movements WHERE product_id = m.product_id AND source_type = 'opening_balance')
-    AND m.product_id NOT IN (SELECT product_id FROM server_medicine_lots)
   UNION ALL
   SELECT i.value ->> 'productId', d.content ->> 'warehouse_id', d.kind, d.id, d.document_date, t.details ->> 'counted_at', NULL,
     EXISTS (SELECT 1 FROM json_each(d.content, '$.items') l
