@@ -1,5 +1,6 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, goOffline, type Shop, test, type View } from './harness.ts';
 
@@ -108,6 +109,29 @@ test('a count by scanning goes on after a break and a reload, and every differen
   await page.getByText('Annual stock take').waitFor();
   await page.getByRole('button', { name: 'Count stock' }).click();
   await dialog.getByText('No lines yet').waitFor();
+});
+
+test('a count of an earlier day is compared with the stock of that day', async ({ shop }) => {
+  const { owner } = shop;
+  const yesterday = calendarShift(businessDay(), -1);
+  const opened = { opening_qty: '10', opening_date: calendarShift(yesterday, -1), purchase_price: '10' };
+  const { id: product_id } = await owner.post('/products', { name: 'Tea', selling_price: '15', ...opened });
+  await owner.post('/sales', { items: [{ product_id, qty: '4', unit_price: '15' }] });
+  const page = await openPage(shop, '/stock-adjustments', { width: 360 });
+  await page.getByRole('button', { name: 'Count stock' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Count stock' });
+  await dialog.getByLabel('Reason *').fill('Counted last night');
+  await dialog.getByLabel('Add product').selectOption({ index: 1 });
+  await dialog.getByLabel('Counted quantity').fill('9');
+  const onHand = dialog.locator('[data-lines] [role="group"]');
+  await onHand.getByText('6', { exact: true }).waitFor();
+  await dialog.locator('[name="date"]').fill(yesterday);
+  await onHand.getByText('10', { exact: true }).waitFor();
+  await dialog.getByRole('button', { name: 'Save count' }).click();
+  await page.getByRole('button', { name: 'Yes, change the stock' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await owner.get('/stock-adjustments')).toMatchObject([{ net_qty: '-1', date: yesterday }]);
+  expect(await owner.get(`/products/${product_id}`)).toMatchObject({ stock_qty: '5' });
 });
 
 test('what is sold before a product is counted isn’t taken off its count', async ({ shop }) => {

@@ -273,12 +273,18 @@ test('bonus units are a lot of their own that costs nothing, and can be taken ba
 test('what was on the shelf before the books began comes in by its lots, and nobody is owed for it', async ({
   server,
 }) => {
-  const { owner, review, receive } = await openPharmacy(server);
+  const { owner, product_id, review, receive } = await openPharmacy(server);
   await review();
   await receive('A', '2027-01-01', '10', '2', 'opening');
   await receive('B', '2027-06-01', '5', '3', 'opening');
   expect(await lotsOf(owner)).toEqual(['A 10 available', 'B 5 available']);
   expect(await balances(owner, '1200', '2000', '3900')).toEqual(['35.00', '0', '-35.00']);
+
+  for (const opening_qty of ['14', '12']) {
+    await owner.put(`/products/${product_id}`, { name: 'Paracetamol', opening_qty });
+    expect((await owner.get(`/products/${product_id}`)).stock_qty).toBe(opening_qty);
+    expect((await owner.get('/reports/inventory')).reconciliation.difference).toBe('0.00');
+  }
 });
 
 test('a medicine that was ordered has come once its lots are received, and is suggested again when it runs out', async ({

@@ -281,9 +281,13 @@ function placeOfReturn(
   const own = book.get("SELECT id FROM warehouses WHERE id = ? AND active = 1 AND sync_state <> 'deleted'", [
     document.warehouse_id ?? null,
   ]);
-  const isThere = ({ productId, qty }: (typeof leaving)[number]) =>
-    !readGoods(call, productId).isCounted || localStockOnHandScaled(book, productId, String(own?.id)) >= qty;
-  return own && leaving.every(isThere) ? String(own.id) : mainPlace(call);
+  const lieIn = (placeId: string) =>
+    leaving.every(
+      ({ productId, qty }) =>
+        !readGoods(call, productId).isCounted || localStockOnHandScaled(book, productId, placeId) >= qty,
+    );
+  const main = mainPlace(call);
+  return own && (lieIn(String(own.id)) || !lieIn(main)) ? String(own.id) : main;
 }
 
 interface ReturnedLine extends ReturnableLine {

@@ -30,9 +30,9 @@ interface Counted extends Shelf {
 }
 
 /** What is entered late for a day stands before a count of that day: a minute later, in microseconds. */
-const LATER = 60_000_000;
-/** There is room for what somebody says that it happened before the count. */
-const BEFORE = 1000;
+export const LATER = 60_000_000;
+/** There is room before a count for what people say that it happened before it. */
+export const BEFORE = 1000;
 
 /** Keeps what somebody has counted. What the count has found follows from all that happened before it, whenever that is entered. */
 export function keepCount(call: LedgerCall, counted: Counted): void {
@@ -131,7 +131,7 @@ export const countsSince = (book: SqliteLike, { productId, placeId }: Shelf, at:
     [productId, placeId, at],
   );
 
-export const nextCount = (book: SqliteLike, { productId, placeId }: Shelf, at: number): SqlRow | undefined =>
+const nextCount = (book: SqliteLike, { productId, placeId }: Shelf, at: number): SqlRow | undefined =>
   book.get('SELECT * FROM server_counts WHERE product_id = ? AND place_id = ? AND moment > ? ORDER BY moment LIMIT 1', [
     productId,
     placeId,

@@ -1,8 +1,7 @@
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
 import { type SoldItem, soldAs } from '../../../public/shared/own-codes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { openedWith } from '../accounts/openings.ts';
-import { type LedgerCall, stamp } from '../feed.ts';
+import type { LedgerCall } from '../feed.ts';
 import type { Listed } from '../imports/barcodes.ts';
 import { keepCount } from './counts.ts';
 import { postLateCosts } from './late-costs.ts';
@@ -54,7 +53,7 @@ export function soldByName({ book, tenant }: LedgerCall): (entered: Listed) => S
   };
 }
 
-export interface FirstCount {
+interface FirstCount {
   readonly productId: string;
   /** How much was counted, in ten-thousandths. */
   readonly qty: bigint;
@@ -67,19 +66,15 @@ export interface FirstCount {
  * Remembers the first count of a product, whose opening stock was just posted. What was sold before it was there when the book began,
  * too, so the stock ends at what was counted.
  */
-export function keepFirstCount(call: LedgerCall, count: FirstCount): void {
-  const { productId, qty, date: day } = count;
+export function keepFirstCount(call: LedgerCall, { productId, qty, unitCostMinor, date: day }: FirstCount): void {
   const opening = call.book.get(
     `SELECT warehouse_id, source_id FROM stock_movements WHERE product_id = ? AND movement_type = 'opening_stock'
      ORDER BY rowid DESC LIMIT 1`,
     [productId],
   );
-  if (opening) {
-    const [placeId, sourceId] = [String(opening.warehouse_id), String(opening.source_id)];
-    keepCount(call, { productId, placeId, sourceId, day, qty, unitCostMinor: count.unitCostMinor });
-  }
-  noteFirstCount(call, count);
-  if (hasMoved(call, productId, String(opening?.source_id))) postLateCosts(call);
+  const [placeId, sourceId] = [String(opening?.warehouse_id), String(opening?.source_id)];
+  keepCount(call, { productId, placeId, sourceId, day, qty, unitCostMinor });
+  if (hasMoved(call, productId, sourceId)) postLateCosts(call);
 }
 
 const hasMoved = ({ book }: LedgerCall, productId: string, openingId: string): boolean =>
@@ -101,23 +96,8 @@ export function needFirst({ book, tenant }: LedgerCall, productId: string, name:
   ]);
 }
 
-/** Remembers when a product was counted first, for sales before that moment of which the server hears only later. */
-export function noteFirstCount(call: LedgerCall, { productId, qty, unitCostMinor, date }: FirstCount): void {
-  call.book.run('INSERT OR REPLACE INTO server_first_counts VALUES (?, ?, ?, ?, ?)', [
-    productId,
-    exactToNumber(qty, 'A quantity'),
-    unitCostMinor,
-    date,
-    date >= call.today ? stamp(call) : '',
-  ]);
-}
-
-/** The count was taken back: the next one is the first. */
-export const forgetFirstCount = ({ book }: LedgerCall, productId: string): void =>
-  book.run('DELETE FROM server_first_counts WHERE product_id = ?', [productId]);
-
 /** Whether the first count of a product was this one, in ten-thousandths: a list may come again, or from two devices. */
 export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): boolean {
-  const first = call.book.get('SELECT qty FROM server_first_counts WHERE product_id = ?', [productId]);
-  return openedWith(call, productId) === qty || (first !== undefined && BigInt(Number(first.qty)) === qty);
+  const counted = 'SELECT 1 FROM server_counts WHERE product_id = ? AND is_first AND qty = ?';
+  return openedWith(call, productId) === qty || call.book.get(counted, [productId, qty]) !== undefined;
 }

@@ -17,12 +17,12 @@ import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
 import { postInstead } from '../replacements.ts';
 import { askOfCount } from './counted-since.ts';
-import { countsSince, followAwaited, makeRoom, type ShelfMove } from './counts.ts';
+import { BEFORE, countsSince, followAwaited, makeRoom, type ShelfMove } from './counts.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 import { needOpening } from './stock-openings.ts';
-import { lastMoment, momentOf, tellMoment } from './timeline.ts';
+import { lastMoment, momentOf, noteReplaced, tellMoment } from './timeline.ts';
 
 /** What somebody enters, or a device reports, and what it moves. The stock may have been counted since. */
 export interface Entered {
@@ -59,8 +59,9 @@ export function postEntered<Done>(call: LedgerCall, entered: Entered, post: () =
   const { id, moves, enteredAt } = entered;
   if (isPosted(call, id)) return post();
   const counted = moves.filter(({ productId }) => readGoods(call, productId).isCounted);
-  const told = toldMoment(call, { ...entered, moves: counted });
-  const at = told ?? usualMoment(call, entered);
+  const usual = usualMoment(call, entered);
+  const told = toldMoment(call, { ...entered, moves: counted }, usual);
+  const at = told ?? usual;
   if (told !== undefined || enteredAt) tellMoment(call.book, id, at);
   makeRoom(call, counted, at);
   return followAwaited(
@@ -70,13 +71,14 @@ export function postEntered<Done>(call: LedgerCall, entered: Entered, post: () =
   );
 }
 
-/** By its date and the moment at which it was entered, after all that was known then. */
+/** By its date and the moment at which it was entered: as a device has stamped it, or after all that was known then. */
 function usualMoment(
   call: LedgerCall,
   { day, enteredAt, moves }: Pick<Entered, 'day' | 'enteredAt' | 'moves'>,
 ): number {
   const at = momentOf(call, day ?? call.today, enteredAt);
-  return enteredAt ? at : Math.max(at, ...moves.map(({ productId }) => lastMoment(call.book, productId, at)));
+  if (enteredAt && dayEntered(call, enteredAt) === (day ?? call.today)) return at;
+  return Math.max(at, ...moves.map(({ productId }) => lastMoment(call.book, productId, at)));
 }
 
 /** The moment of what has left on an order. It moves nothing in the stock that could tell it later. */
@@ -101,18 +103,19 @@ const isPosted = ({ book }: LedgerCall, id: string): boolean =>
 function toldMoment(
   call: LedgerCall,
   { moves, keepsCount, enteredAt, isDated, ...entered }: Entered,
+  now: number,
 ): number | undefined {
   const { book, tenant } = call;
   // It takes the place of another one.
   const known = book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [entered.id]);
   if (known) return Number(known.moment);
   const day = entered.day ?? call.today;
+  if (keepsCount === undefined) return undefined;
   const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime() * 1000;
   const all = moves.map((move) => ({ ...move, counts: countsSince(book, move, since) }));
   const counts = all.flatMap((move) => move.counts).sort((one, other) => Number(one.moment) - Number(other.moment));
   const last = counts.at(-1);
   if (!last) return undefined;
-  const now = usualMoment(call, { day, enteredAt, moves });
   const lastDay = businessDay(new Date(Number(last.moment) / 1000 - 60_000), tenant.timezone);
   // By its date it happened before the stock was counted.
   if (now < Number(last.moment)) return keepsCount === false ? Number(last.moment) + 1 : undefined;
@@ -139,13 +142,13 @@ function toldMoment(
     askOfCount(call, some, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
   }
   // Nobody is asked again whether something else was entered in its place.
-  if (typeof keepsCount === 'boolean') for (const id of wrong) tellMoment(book, `replaced:${id}`, now);
+  if (keepsCount !== null) for (const id of wrong) noteReplaced(book, id);
   if (!keepsCount) return undefined;
   const each = all.flatMap(({ counts }) => {
     const finds = counts.filter((count) => Number(count.found) !== 0);
     return (finds.length > 0 ? finds : counts).slice(-1).map((count) => Number(count.moment));
   });
-  return Math.min(...each) - 1;
+  return Math.min(...each) - BEFORE + 1;
 }
 
 /** Documents with such goods that were there when somebody counted, and taken back since: this may take the place of one of them. */
@@ -158,7 +161,7 @@ const takenBack = (
     .all(
       `SELECT DISTINCT source_id FROM stock_movements m WHERE product_id = ? AND warehouse_id = ? AND movement_type = 'reversal'
          AND source_type <> 'stock_adjustment' AND qty_delta_scaled * ? > 0 AND hlc > ?
-         AND NOT EXISTS (SELECT 1 FROM server_told_moments WHERE source_id = 'replaced:' || m.source_id)`,
+         AND NOT EXISTS (SELECT 1 FROM server_told_moments t WHERE t.source_id = m.source_id AND is_replaced)`,
       [productId, placeId, moved > 0n ? 1 : -1, entered],
     )
     .map(({ source_id }) => String(source_id))

@@ -9,7 +9,7 @@ import { postLateCosts } from './late-costs.ts';
 import { changeStock, type Entered } from './late-moves.ts';
 import { correctPrice } from './past-costs.ts';
 import { readGoods } from './stock-moves.ts';
-import { keepOpening, needOpening, type StockOpening } from './stock-openings.ts';
+import { needOpening, type StockOpening } from './stock-openings.ts';
 
 interface Wanted extends Pick<Entered, 'keepsCount'> {
   /** In ten-thousandths. */
@@ -27,10 +27,7 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
   if (unitCostMinor <= 0) {
     refuse(422, 'COST_REQUIRED', 'Write what one of them cost you: the books need it for the stock you have now.');
   }
-  if (unitCostMinor !== opening.unitCostMinor) {
-    reprice(call, opening, unitCostMinor);
-    keepOpening(call, { ...opening, unitCostMinor });
-  }
+  if (unitCostMinor !== opening.unitCostMinor) reprice(call, opening, unitCostMinor);
   const change = qty - opening.qty;
   if (change === 0n) return true;
   changeStock(call, {

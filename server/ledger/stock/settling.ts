@@ -113,9 +113,9 @@ export function beginAt(book: SqliteLike, productId: string, at: number): void {
 /** What was sold before it came may have taken what is new, or is no longer: then it begins before that. */
 function begin(book: SqliteLike, { productId, placeId, at, isArrival }: Change): void {
   beginAt(book, productId, at);
-  for (;;) {
+  while (isArrival) {
     const last = lastState(book, productId);
-    if (!isArrival || last.kept === 'floor' || last.at < 0) return;
+    if (last.kept === 'floor' || last.at < 0) return;
     // What had left before any price was known has the first.
     const since = last.state.price ? last.state.shelves[placeId]?.lackedAt : 0;
     if (since === undefined && !hasLent(last.state)) return;
@@ -190,7 +190,7 @@ function keepParts(book: SqliteLike, id: string, productId: string, parts: reado
 }
 
 /** Adds `more` to the cost of a movement. `postLateCosts` brings it into the ledger. */
-export function changeCost(book: SqliteLike, movementId: string, more: bigint): void {
+function changeCost(book: SqliteLike, movementId: string, more: bigint): void {
   if (more === 0n) return;
   book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) + ? WHERE id = ?', [
     more,

@@ -16,13 +16,13 @@ import { editMaster } from '../masters.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
+import { deliveredThen } from '../sales/delivered-goods.ts';
 import type { Voided } from '../voids.ts';
 import { changeCounted, forgetCount, keepCount } from './counts.ts';
-import { forgetFirstCount, noteFirstCount } from './first-counts.ts';
-import { deliveredGoods, mainPlace } from './stock.ts';
+import { deliveredGoods, mainPlace, stockThen } from './stock.ts';
 import { costedLines, costNow, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
-import { keepOpening, needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
+import { needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
 
 /** Stock that was counted, found, broken or lost. */
 export interface StockAdjustment {
@@ -88,13 +88,15 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   const { returnId: source } = adjustment;
   const counted = new Set<string>();
   const take = costedLines(call, source);
+  const countable =
+    adjustment.date < call.today ? countableThen(call, placeId, adjustment.date) : countableNow(call, placeId);
   const lines = items.map((item) => {
     const { productId } = item;
     if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
     counted.add(productId);
     const goods = readGoods(call, productId);
     if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', ['No stock is kept of {name}.', { name: goods.name }]);
-    const qty = changeOf(call, item, placeId);
+    const qty = changeOf(call, item, countable(productId));
     const shelf = { productId, placeId };
     const line = { ...shelf, name: goods.name, qty };
     const opening = openings.get(productId);
@@ -127,16 +129,9 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   moveStock(call, { type: 'stock_adjustment', id, date, movementType: 'adjustment' }, lines);
   for (const { productId, counted } of items) {
     if (counted === undefined) continue;
-    // What has left with an order stands in the stock until its invoice.
-    const qty = qtyToScaled(counted) + deliveredGoods(call, productId, placeId);
+    const qty = qtyToScaled(counted) + countable(productId).delivered;
     const isFirst = entered.some((line) => line.productId === productId);
     keepCount(call, { sourceId: id, productId, placeId, day: date, qty, countedAt: adjustment.countedAt, isFirst });
-  }
-  for (const { productId, unitCostMinor } of entered) {
-    const count = items.find((item) => item.productId === productId)?.counted;
-    if (count !== undefined && !isOpening) {
-      noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor: unitCostMinor ?? 0, date });
-    }
   }
   for (const { productId, ...line } of lines) changeOpening(call, openings.get(productId), line);
   keepDocument<Content>(call, {
@@ -194,23 +189,47 @@ const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =
     [productId, tenant.id],
   ) !== undefined;
 
-function changeOf(call: LedgerCall, { productId, counted, delta, expected }: AdjustedItem, placeId: string): bigint {
+interface Countable {
+  /** What a count should find. */
+  readonly there: bigint;
+  /** What has left with an order stands in the stock until its invoice, and isn't there to be counted. */
+  readonly delivered: bigint;
+}
+
+const countableNow =
+  (call: LedgerCall, placeId: string) =>
+  (productId: string): Countable => {
+    const delivered = deliveredGoods(call, productId, placeId);
+    return { there: localStockOnHandScaled(call.book, productId, placeId) - delivered, delivered };
+  };
+
+/** The same for who enters a count of an earlier day. */
+export function countableThen(call: LedgerCall, placeId: string, day: string): (productId: string) => Countable {
+  const [stock, gone] = [stockThen(call, placeId, day), deliveredThen(call, placeId, day)];
+  return (productId) => {
+    const delivered = gone.get(productId) ?? 0n;
+    return { there: (stock.get(productId) ?? 0n) - delivered, delivered };
+  };
+}
+
+function changeOf(
+  call: LedgerCall,
+  { productId, counted, delta, expected }: AdjustedItem,
+  { there }: Countable,
+): bigint {
   if ((counted === undefined) === (delta === undefined)) {
     refuse(422, 'BAD_QTY', 'Give either the counted quantity or the change of each product.');
   }
   if (counted === undefined) return qtyToScaled(delta) || refuse(422, 'BAD_QTY', 'A change of zero changes nothing.');
   const now = qtyToScaled(counted);
   if (now < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
-  // What has left with an order isn't there to be counted, and its invoice takes it out of the stock.
-  const stock = localStockOnHandScaled(call.book, productId, placeId);
-  const onHand = stock - deliveredGoods(call, productId, placeId);
-  if (expected !== undefined && qtyToScaled(expected) !== onHand) {
+  if (expected !== undefined && qtyToScaled(expected) !== there) {
     refuse(409, 'STOCK_MOVED', [
       'Something was sold or bought since you began to count: {names}. The counts have followed it: check them, then save again.',
       { names: readGoods(call, productId).name },
     ]);
   }
-  return now - onHand;
+  return now - there;
 }
 
 export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
@@ -225,7 +244,6 @@ export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: R
   }
   const voided = voidOwn(call, adjustment, reversal);
   publishMovements(call, 'stock_count', id);
-  for (const { product_id } of items) if (isUnentered(call, product_id)) forgetFirstCount(call, product_id);
   return voided;
 }
 
@@ -237,7 +255,6 @@ function changeOpening(
 ): void {
   if (!opening) return;
   changeCounted(call.book, opening, { posted: { qty, costMinor: BigInt(valueMinor) } });
-  keepOpening(call, { ...opening, qty: opening.qty + qty });
 }
 
 export const ADJUSTMENTS = ownList(

@@ -14,6 +14,9 @@ export const momentsMigration: Migration = {
   run: noteEarlier,
 };
 
+/** So much lies between the moments of two movements of earlier releases. */
+export const SPACE = 8;
+
 /** Up to then, things stood in the order in which they were entered for a day. */
 function noteEarlier(book: SqliteLike): void {
   const timezone = String(book.get('SELECT timezone FROM server_business')?.timezone ?? 'UTC');
@@ -22,7 +25,7 @@ function noteEarlier(book: SqliteLike): void {
   book.run(
     `WITH days AS MATERIALIZED (SELECT key AS day, value AS start FROM json_each(?))
      UPDATE stock_movements SET server_moment = iif(sync_state = 'deleted', 0,
-       (SELECT start FROM days WHERE day = movement_date) + stock_movements.rowid)`,
+       (SELECT start FROM days WHERE day = movement_date) + ${SPACE} * stock_movements.rowid)`,
     [JSON.stringify(starts)],
   );
   for (const row of book.all(
@@ -43,6 +46,10 @@ export const TAKES_BACK = `(movement_type = 'reversal' OR (source_type = 'stock_
 /** The movements of what takes something back, and of that. */
 export const IS_GONE = `source_type = ?1 AND (source_id = ?2 OR source_id IN (
   SELECT content ->> '$.reverses_id' FROM server_documents WHERE id = ?2 AND kind = 'stock_transfer'))`;
+
+/** As SQL, whether a movement is of the opening stock, or corrects it. */
+export const OPENS = `(source_type = 'opening_balance' OR (source_type = 'stock_adjustment' AND EXISTS (
+  SELECT 1 FROM server_documents WHERE id = stock_movements.source_id AND content ->> '$.is_opening')))`;
 
 /** What lay there when somebody counted. What a count has found follows from all that happened before it. */
 export const countsMigration: Migration = {
@@ -67,7 +74,12 @@ export const countsMigration: Migration = {
     ) WITHOUT ROWID;
     CREATE INDEX server_counts_of_document ON server_counts (source_id);
     -- When a document happened, as far as somebody has said it, until its movements say it.
-    CREATE TABLE server_told_moments (source_id TEXT PRIMARY KEY, moment INTEGER NOT NULL) WITHOUT ROWID;
+    CREATE TABLE server_told_moments (
+      source_id TEXT PRIMARY KEY,
+      moment INTEGER,
+      -- It was taken back, and somebody has said what was entered in its place, or that nothing was.
+      is_replaced INTEGER NOT NULL DEFAULT 0
+    ) WITHOUT ROWID;
     -- Of what had come at several prices, what went with a document.
     CREATE TABLE server_parts (source_id TEXT, product_id TEXT, parts TEXT NOT NULL, PRIMARY KEY (source_id, product_id)) WITHOUT ROWID;
     CREATE INDEX server_arrivals ON stock_movements (product_id, server_moment) WHERE qty_delta_scaled > 0;`,
@@ -116,7 +128,7 @@ export const typedPricesMigration: Migration = {
     DROP TABLE server_past_costs;`,
 };
 
-/** The first count of each product, with the clock stamp of that moment. */
+/** The first count of each product. Books of today have it in `server_counts`. */
 export const firstCountsMigration: Migration = {
   id: '2026-12-30 first counts',
   sql: `

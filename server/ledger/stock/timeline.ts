@@ -33,45 +33,47 @@ export function noteMoments(call: Pick<LedgerCall, 'book' | 'tenant' | 'now'>): 
        MAX(${TAKES_BACK}) AS is_back, (SELECT moment FROM server_told_moments t WHERE t.source_id = m.source_id) AS told,
        (EXISTS (SELECT 1 FROM server_counts c WHERE c.source_id = m.source_id AND c.product_id = m.product_id)
          OR source_type = 'stock_adjustment' AND EXISTS (
-           SELECT 1 FROM server_documents WHERE id = m.source_id AND content ->> '$.is_opening')) AS is_count
+           SELECT 1 FROM server_documents WHERE id = m.source_id AND content ->> '$.is_opening') AND EXISTS (
+           SELECT 1 FROM server_counts c WHERE c.product_id = m.product_id AND unit_cost_minor > 0 AND moment > 0)) AS is_count
      FROM stock_movements m WHERE server_moment IS NULL GROUP BY 1, 2, 3, 4, 5 ORDER BY MIN(rowid)`,
   );
+  // All that a document does with a product has one moment.
   const moments = new Map<string, number>();
   return latest.flatMap((row) => {
-    const [sourceId, productId, day] = [String(row.source_id), String(row.product_id), String(row.movement_date)];
-    const floor = floorOf(book, productId);
-    if (row.is_back === 1) {
-      const own = [String(row.source_type), sourceId, productId, floor];
-      const gone = book.all(
-        `SELECT product_id, warehouse_id, server_moment AS at, SUM(qty_delta_scaled) AS qty FROM stock_movements
-         WHERE ${IS_GONE} AND product_id = ?3 AND server_moment > ?4 GROUP BY 1, 2, 3`,
-        own,
-      );
-      // What had happened before the floor goes back now.
-      const isKnown = book.get(
-        `SELECT 1 FROM stock_movements WHERE ${IS_GONE} AND product_id = ?3 AND server_moment BETWEEN 1 AND ?4`,
-        own,
-      );
-      if (!isKnown) {
-        book.run(`UPDATE stock_movements SET server_moment = 0 WHERE ${IS_GONE} AND product_id = ?3`, own.slice(0, 3));
-        return gone.map(changeOf);
-      }
-    }
-    // All that a document does with a product has one moment.
-    const key = `${sourceId} ${productId}`;
-    const asked = () =>
-      row.told == null
-        ? lastMoment(book, productId, Math.max(momentOf(call, day), floor + 1))
-        : freeMoment(book, productId, Math.max(Number(row.told), floor + 1));
-    const at = row.is_count === 1 ? 0 : (moments.get(key) ?? asked());
+    const floor = floorOf(book, String(row.product_id));
+    const gone = row.is_back === 1 ? takenBack(book, row, floor) : undefined;
+    if (gone) return gone;
+    const key = `${row.source_id} ${row.product_id}`;
+    // Of a count, `server_counts` tells the moment.
+    const at = row.is_count === 1 ? 0 : (moments.get(key) ?? momentAfter(call, row, floor));
     moments.set(key, at);
     book.run(
       `UPDATE stock_movements SET server_moment = ? WHERE server_moment IS NULL AND source_id = ? AND +product_id = ?
          AND +warehouse_id = ? AND movement_date = ?`,
-      [at, sourceId, productId, String(row.warehouse_id), day],
+      [at, row.source_id ?? null, row.product_id ?? null, row.warehouse_id ?? null, row.movement_date ?? null],
     );
     return at === 0 ? [] : [changeOf({ ...row, at })];
   });
+}
+
+/** Notes that something never happened. Undefined where that was before the floor: then its goods go back now. */
+function takenBack(book: SqliteLike, row: SqlRow, floor: number): Change[] | undefined {
+  const own = [String(row.source_type), String(row.source_id), String(row.product_id)];
+  const gone = book.all(
+    `SELECT product_id, warehouse_id, server_moment AS at, SUM(qty_delta_scaled) AS qty FROM stock_movements
+     WHERE ${IS_GONE} AND product_id = ?3 AND server_moment > 0 GROUP BY 1, 2, 3`,
+    own,
+  );
+  if (gone.some(({ at }) => Number(at) <= floor)) return undefined;
+  book.run(`UPDATE stock_movements SET server_moment = 0 WHERE ${IS_GONE} AND product_id = ?3`, own);
+  return gone.map(changeOf);
+}
+
+function momentAfter(call: Pick<LedgerCall, 'book' | 'tenant' | 'now'>, row: SqlRow, floor: number): number {
+  const { book } = call;
+  const productId = String(row.product_id);
+  if (row.told != null) return freeMoment(book, productId, Math.max(Number(row.told), floor + 1));
+  return lastMoment(book, productId, Math.max(momentOf(call, String(row.movement_date)), floor + 1));
 }
 
 /** Up to when the past of a product stays as an earlier release had posted it. */
@@ -79,8 +81,8 @@ const floorOf = (book: SqliteLike, productId: string): number =>
   Number(book.get("SELECT at FROM server_stock_states WHERE product_id = ? AND kept = 'floor'", [productId])?.at ?? 0);
 
 /**
- * Something happened when it was entered, now or as a device has stamped it, if that was on its day. What is entered later stands at the
- * end of that day. Moments are told in microseconds since 1970.
+ * Something happened when it was entered, now or as a device has stamped it, if that was on its day. What is entered later stands in
+ * the last second of that day. Moments are told in microseconds since 1970.
  */
 export function momentOf({ now, tenant }: Pick<LedgerCall, 'now' | 'tenant'>, day: string, stamp = ''): number {
   const entered = { physical: now.getTime(), logical: 0 };
@@ -89,26 +91,37 @@ export function momentOf({ now, tenant }: Pick<LedgerCall, 'now' | 'tenant'>, da
   const own = [stamped, entered].find(isOfDay);
   if (own) return own.physical * 1000 + Math.min(own.logical, 999);
   const { start, end } = businessDaySpan(day, tenant.timezone);
-  return (stamped.physical < start.getTime() ? start : end).getTime() * 1000;
+  return (stamped.physical < start.getTime() ? start.getTime() : end.getTime() - 999) * 1000;
 }
 
 /** Says when a document happened that is about to be posted, where its date doesn't tell. */
 export const tellMoment = (book: SqliteLike, sourceId: string, moment: number): void =>
-  book.run('INSERT OR REPLACE INTO server_told_moments VALUES (?, ?)', [sourceId, moment]);
+  book.run('INSERT OR REPLACE INTO server_told_moments (source_id, moment) VALUES (?, ?)', [sourceId, moment]);
 
-/** When something else happened to a product between two moments. */
-const MOMENTS = `SELECT server_moment AS at FROM stock_movements WHERE product_id = ?1 AND server_moment BETWEEN ?2 AND ?3
-  UNION ALL SELECT moment FROM server_counts WHERE product_id = ?1 AND moment BETWEEN ?2 AND ?3`;
+/** Somebody has said what was entered in the place of a document that was taken back, or that nothing was. */
+export const noteReplaced = (book: SqliteLike, id: string): void =>
+  book.run(
+    `INSERT INTO server_told_moments (source_id, is_replaced) VALUES (?, 1)
+     ON CONFLICT (source_id) DO UPDATE SET is_replaced = 1`,
+    [id],
+  );
 
 /** What is entered for the same moment stands after the others: of one product, no two things have the same. */
 export function lastMoment(book: SqliteLike, productId: string, at: number): number {
-  const last = book.get(`SELECT MAX(at) AS at FROM (${MOMENTS})`, [productId, at, at + 1_000_000])?.at;
+  const last = book.get(
+    `SELECT MAX(at) AS at FROM (
+       SELECT MAX(server_moment) AS at FROM stock_movements WHERE product_id = ?1 AND server_moment BETWEEN ?2 AND ?3
+       UNION ALL SELECT MAX(moment) FROM server_counts WHERE product_id = ?1 AND moment BETWEEN ?2 AND ?3)`,
+    [productId, at, at + 999_999],
+  )?.at;
   return last == null ? at : Number(last) + 1;
 }
 
-/** The moment that somebody has told, or the last one before it that is free. */
+/** The moment that somebody has told, or the first one after it that is free. */
 function freeMoment(book: SqliteLike, productId: string, at: number): number {
-  while (book.get(MOMENTS, [productId, at, at])) at -= 1;
+  const isTaken = `SELECT 1 FROM stock_movements WHERE product_id = ?1 AND server_moment = ?2
+    UNION ALL SELECT 1 FROM server_counts WHERE product_id = ?1 AND moment = ?2`;
+  while (book.get(isTaken, [productId, at])) at += 1;
   return at;
 }
 
