@@ -17,7 +17,7 @@ import { reverseTrade } from './reversals.ts';
 import { keepingCounts } from './stock/counted-since.ts';
 import { postLateCosts } from './stock/late-costs.ts';
 import { leavePlace } from './stock/settling.ts';
-import { tellMoment } from './stock/timeline.ts';
+import { noteReplaced, tellMoment } from './stock/timeline.ts';
 
 /** How a sale or a purchase names the one in whose place it is entered. */
 export const replacement = {
@@ -62,7 +62,7 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
     const own = { ...call, params: { id: replaces.id } };
     keepingCounts(own, () => reverseTrade(call, kind, replaces.id, { withPayments: replaces.payments }));
     // Nobody is asked whether something else was entered in its place.
-    tellMoment(call.book, `replaced:${replaces.id}`, 0);
+    noteReplaced(call.book, replaces.id);
     if ('session' in call) recordChange(call as Call, { entity: kind, id: replaces.id, action: 'reverse' });
   };
   const day = String(wrong.sale_date ?? wrong.purchase_date);
