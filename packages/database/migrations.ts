@@ -2,18 +2,7 @@ import { accountDays, countAccountDays, openingsTakenBack } from './migrations/a
 import { sumsByAccount } from './migrations/account-sums.ts';
 import { controlTables } from './migrations/controls.ts';
 import { coreTables, TABLES_WITHOUT_TENANT, tenantColumns } from './migrations/core.ts';
-import { documentsByParty } from './migrations/documents-by-party.ts';
-import {
-  accountCurrency,
-  ageingContext,
-  allocationHistory,
-  cashFlowPurpose,
-  documentAllocations,
-  lineDiscountAndTax,
-  linesByDocument,
-  linesByParty,
-  serviceLines,
-} from './migrations/evidence.ts';
+import { documentsByParty, linesByDocument, linesByParty } from './migrations/documents-by-party.ts';
 import {
   baseVersions,
   exactLineQuantities,
@@ -29,8 +18,16 @@ import { dropRepeatedGuards } from './migrations/one-guard.ts';
 import { outboxOperationFormat, SYNC_SCHEMA } from './migrations/outbox.ts';
 import { countPartySums, partySums } from './migrations/party-sums.ts';
 import { payrollPaymentTables, payrollTables, payrollTaxTables } from './migrations/payroll.ts';
+import { lineDiscountAndTax, serviceLines } from './migrations/sale-lines.ts';
 import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.ts';
 import { settledByDocument } from './migrations/settled-documents.ts';
+import {
+  accountCurrency,
+  ageingContext,
+  allocationHistory,
+  cashFlowPurpose,
+  documentAllocations,
+} from './migrations/settlements.ts';
 import { countSold, goodsBought, goodsWithoutCost, sold } from './migrations/sold.ts';
 import { dropSpareIndexes } from './migrations/spare-indexes.ts';
 import { countStock, stockSums } from './migrations/stock-sums.ts';

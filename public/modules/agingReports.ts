@@ -1,3 +1,4 @@
+import { AGEING_BANDS, WITHOUT_DUE_DATE } from '../../packages/shared/ageing-bands.ts';
 import { wordOptions } from '../components/filters.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
@@ -10,7 +11,6 @@ import { html, icons, safeHtml } from '../core.ts';
 import { refuse } from '../services/answers/answer-reading.ts';
 import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
-import { AGEING_BANDS, WITHOUT_DUE_DATE } from '../shared/ageing-bands.ts';
 import { BALANCE_WORDS } from '../shared/owed.ts';
 import { AGING, type AgingKind, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';

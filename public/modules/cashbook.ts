@@ -1,3 +1,4 @@
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { drawRows } from '../components/draw-rows.ts';
 import { keptChoices } from '../components/kept-choices.ts';
@@ -17,7 +18,7 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { sumsLine } from '../core/sums-line.ts';
 import { PHONE } from '../core/widths.ts';
 import { fmt, html, isAway, isOffline, safeHtml } from '../core.ts';
-import { fieldsOf } from '../services/answers/answer-reading.ts';
+import { fieldsOf, isText } from '../services/answers/answer-reading.ts';
 import {
   type BankAccount,
   type BankRegister,
@@ -67,7 +68,15 @@ export const cashbookPage = definePage(async (page) => {
       list = await readAccounts(page);
       return list;
     },
-    draw: (host, { rows }) => drawRows(host, rows, (row) => accountMarkup(row, row.id === selected()?.id)),
+    draw(host, { rows }) {
+      const hasSeveral = rows.filter(isDrawer).length > 1;
+      drawRows(host, rows, (row) =>
+        accountMarkup(row, {
+          isChosen: row.id === selected()?.id,
+          takesSales: hasSeveral && row.account_code === AccountCode.Cash,
+        }),
+      );
+    },
     empty: () => ({ icon: 'wallet', title: 'No accounts yet', hint: emptyText(list) }),
     failure: (host, error, retry) => {
       list = undefined;
@@ -220,15 +229,20 @@ function fundsMarkup(rows: readonly Account[]): string {
   const isWhole = balances.length === rows.length;
   const total = isWhole && rows.length > 0 && safeHtml(html`<span data-no-i18n>${figures.join(' · ')}</span>`);
   const none = inMarkup(isWhole ? 'No accounts yet' : 'No total');
-  const label = rows.length > 0 && rows.every(({ type }) => type === 'cash') ? 'In the drawer' : 'In cash and bank';
+  const drawers = rows.length > 1 ? 'In all drawers' : 'In the drawer';
+  const label = rows.length > 0 && rows.every(isDrawer) ? drawers : 'In cash and bank';
   return sumsLine([keyFigure(label, total || none)]).markup;
 }
 
+const isDrawer = ({ type }: Account) => type === 'cash';
+
 function accountMarkup(
-  { id, name, institution, account_code, currency, is_main, register }: Account,
-  isChosen: boolean,
+  { id, name, institution, account_code, account_name, currency, is_main, register }: Account,
+  { isChosen, takesSales }: { isChosen: boolean; takesSales: boolean },
 ) {
-  const details = [institution, account_code, currency].filter(Boolean).join(' · ');
+  // Statements call it by its name in the ledger.
+  const inLedger = isText(account_name) && account_name !== name && accountName({ c: account_code, n: account_name });
+  const details = [institution, inLedger, account_code, currency].filter(Boolean).join(' · ');
   const balance = isRead(register) && fmt.money(heldNow(register.value), currency);
   const later = isRead(register) ? bankDifference(register.value.closing, heldNow(register.value), currency) : '0';
   const amount = /[1-9]/.test(later) && fmt.money(later, currency);
@@ -236,6 +250,7 @@ function accountMarkup(
     <button type="button" data-act="choose" aria-pressed="${isChosen}">
       <span><b>${ownText(accountName({ c: account_code, n: name }))}</b> ${is_main ? badge('Primary', 'info') : ''}</span>
       <small class="muted">${ownText(details)}</small>
+      ${takesSales ? safeHtml(html`<small class="muted">${inMarkup('Cash from every till goes here.')}</small>`) : ''}
       <b class="num">${balance ? safeHtml(html`<span data-no-i18n>${balance}</span>`) : inMarkup('Balance unavailable')}</b>
       ${amount ? safeHtml(html`<small class="muted">${inMarkup(['Dated later: {amount}', { amount }])}</small>`) : ''}
     </button>

@@ -3,16 +3,14 @@ import { serveActions } from '../components/actions.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer, type Page, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
-import { element } from '../core/element.ts';
 import { inMarkup } from '../core/phrases.ts';
-import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { html, isOffline, safeHtml } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
 import { readLocalFinancialReport, reportMajor } from '../services/canonical-report.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { costsWaitNote } from '../services/reports/costs-waiting.ts';
 import { validators } from '../services/response-validators.ts';
-import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { type Range, renderCanonicalDashboard } from './dashboard-canonical.ts';
 
@@ -37,7 +35,6 @@ export const dashboardPage = definePage(async (page) => {
     const figures = fieldsOf(validators.requiredObject(answer, PATH, ['sales_minor']));
     renderCanonicalDashboard(root, figures, banks, range);
     serveActions(page, root, { 'add-bank': () => openAddBankModal(page, page.redraw) });
-    showWaiting(page);
     void showToday(page);
   } catch (error) {
     if (!page.active()) return;
@@ -45,19 +42,6 @@ export const dashboardPage = definePage(async (page) => {
     root.dataset.readingFailed = '';
   }
 }, fromServer);
-
-/** Somebody at the counter waits for a decision. */
-function showWaiting({ root, signal }: Page): void {
-  const place = element('p', { class: 'toolbar' });
-  root.prepend(place);
-  const draw = () => {
-    const count = globalThis.ZarlenApprovals?.waiting() ?? 0;
-    place.hidden = count === 0;
-    place.innerHTML = html`<a class="btn btn--primary" href="#/returns">${inMarkup('Waiting for approval')} · ${fmt.num(count)}</a>`;
-  };
-  listen(window, 'zarlen:approvals-waiting', draw, { signal });
-  draw();
-}
 
 /** The day so far comes after the month: nobody waits for it, and without it the page is whole. */
 async function showToday(page: Page): Promise<void> {

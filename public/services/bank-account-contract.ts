@@ -51,8 +51,8 @@ const BANK = {
   /** Empty when the server names none. */
   institution: optionalText,
   account_code: identity,
-  /** Of a till or drawer it is `cash`: no bank sends a statement of it. */
-  ...asSent('type'),
+  /** Of a till or drawer it is `cash`: no bank sends a statement of it. The account has a name of its own in the ledger. */
+  ...asSent('type', 'account_name'),
 };
 const LEDGER_HEAD = { id: bankId, code: identity, name: identity, currency: identity };
 

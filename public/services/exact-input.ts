@@ -1,7 +1,7 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import { largestTyped } from '../../packages/shared/largest-amount.ts';
-import { say } from '../core/phrases.ts';
+import { type Phrase, say } from '../core/phrases.ts';
 
 interface MoneyFieldRules {
   /** The business's own currency when absent. */
@@ -70,6 +70,10 @@ export const typedNumber = (value: unknown): string => typedText(value).replace(
 
 /** A number without the commas between its thousands. Any other text stays as it is. */
 export const ungrouped = (text: string): string => (GROUPED.test(text) ? text.replaceAll(',', '') : text);
+
+/** Says how to type it, where one comma stands between no thousands. Whether 12,50 is meant as 12.50 or as 1250, nobody can know. */
+export const commaAsPoint = (text: string): Phrase | undefined =>
+  /^\d+,\d+$/.test(text) ? ['For {small}, type a point.', { small: text.replace(',', '.') }] : undefined;
 
 function typedText(value: unknown): string {
   return String(value ?? '').trim();

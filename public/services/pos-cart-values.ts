@@ -3,7 +3,9 @@ import type { TenderMethod } from '../../packages/accounting-core/ways-to-pay.ts
 import { divRound, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
 import { isRecord } from '../../packages/shared/record.ts';
+import { say } from '../core/phrases.ts';
 import { pageMoney } from '../shared/money.ts';
+import { commaAsPoint } from './exact-input.ts';
 import { amountMinor, financialDate } from './financial-summary.ts';
 
 export interface Tender {
@@ -186,7 +188,7 @@ function readQuantity(value: unknown): bigint {
   }
   const text = String(value).trim();
   if (text.length > MAX_QUANTITY_TEXT || !QUANTITY.test(text)) {
-    throw new Error('Use an exact quantity with at most four decimal places');
+    throw new Error(say(commaAsPoint(text) ?? 'Use an exact quantity with at most four decimal places'));
   }
   return pageMoney('Exact quantity authority is unavailable').timesQtyExact(QTY_SCALE, text);
 }

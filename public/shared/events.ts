@@ -60,6 +60,8 @@ export interface PageEvents {
   'zarlen:server-reached': undefined;
   /** It was asked whether it is there, and gave no answer. */
   'zarlen:server-silent': undefined;
+  /** Somebody waits at a button, and all lines to the server are silent: what can be asked again later lets go of its own. */
+  'zarlen:lines-needed': undefined;
   'zarlen:server-warnings': readonly ServerWarning[];
   'zarlen:command-result': CommandResult;
   'zarlen:recovery-changed': undefined;

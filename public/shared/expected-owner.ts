@@ -22,7 +22,7 @@ export const signedInHeaders = (): Record<string, string> => ({
   ...expectedOwner(globalThis.ZarlenTenantSession?.context()),
 });
 
-const isTaken = (code: unknown): code is SessionTaken => code === 'TENANT_CHANGED' || code === 'PERSON_CHANGED';
+export const isTaken = (code: unknown): code is SessionTaken => code === 'TENANT_CHANGED' || code === 'PERSON_CHANGED';
 
 /**
  * Whether the session works for somebody else now. Such a refusal says nothing about what the person may do, or what there is.

@@ -1,11 +1,13 @@
+import { listedCountry } from '../../packages/shared/countries.ts';
+
 /** The ids under which a business is paid, as they are written on reminders and checked on saving. */
 
-/** The compact IBAN of a Pakistani or British bank, with its check digits proved; nothing when the text isn't one. */
+/** The compact IBAN of a bank in one of our countries, with its check digits proved; nothing when the text isn't one. */
 export function normaliseIban(value: unknown): string | undefined {
   const iban = String(value ?? '')
     .replace(/[\s-]/g, '')
     .toUpperCase();
-  if (!/^(PK\d{2}[A-Z]{4}\d{16}|GB\d{2}[A-Z]{4}\d{14})$/.test(iban)) return undefined;
+  if (!/^\d\d$/.test(iban.slice(2, 4)) || !listedCountry(iban.slice(0, 2))?.iban.test(iban.slice(4))) return undefined;
   let remainder = 0;
   for (const character of iban.slice(4) + iban.slice(0, 4)) {
     for (const digit of String(Number.parseInt(character, 36))) remainder = (remainder * 10 + Number(digit)) % 97;

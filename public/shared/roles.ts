@@ -35,6 +35,8 @@ export const sells = oneOf('owner', 'admin', 'manager', 'cashier');
 
 /** Sells and takes payment, and nothing else. */
 export const worksAtCounter = oneOf('cashier');
+/** How much of a bill they may take off as long as the business hasn't said: hundredths of a percent. */
+export const USUAL_DISCOUNT_BPS = 1_000;
 
 /** Sees what there is in stock. */
 export const seesStock = oneOf('owner', 'admin', 'manager', 'cashier', 'employee', 'viewer');

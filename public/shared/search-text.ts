@@ -1,3 +1,5 @@
+import { COUNTRIES } from '../../packages/shared/countries.ts';
+
 /**
  * Folds text so that what is typed finds what is stored: Arabic and Urdu keyboards write the same letters and digits with
  * different characters, and vowel marks are rarely typed.
@@ -69,12 +71,29 @@ export const searchDigits = (value: unknown): string => normalizeSearch(value).r
 
 const LOCAL_DIGITS = 10;
 
-/** The digits by which a telephone is known: the same with and without the code of its country. */
-export const phoneDigits = (phone: unknown): string => searchDigits(phone).slice(-LOCAL_DIGITS);
+const CODES = Object.values(COUNTRIES).map(({ phoneCode }) => phoneCode);
 
-/** A typed telephone number in the form in which it is found, however it was stored. Other text stays as it is. */
+/**
+ * A number with the code of one of our countries, or with the zero that stands there within the country. Without a code they have
+ * ten digits at most, the zero aside: "0966 713456" is a number of Pakistan, and none of Saudi Arabia.
+ */
+const WHOLE_PHONE = new RegExp(`^(?:(?=\\d{11})(?:00)?(${CODES.join('|')})0?|0)(\\d{8,10})$`);
+
+/** A telephone number as it is dialled within its country, and the code of that country if it says it. */
+export function phoneParts(phone: unknown): { readonly code?: string | undefined; readonly local: string } {
+  const digits = searchDigits(phone);
+  const [, code, local = digits.slice(-LOCAL_DIGITS)] = WHOLE_PHONE.exec(digits) ?? [];
+  return { code, local };
+}
+
+/** The digits by which a telephone is known: the same with and without the code of its country. */
+export const phoneDigits = (phone: unknown): string => phoneParts(phone).local;
+
+const SAID_CODE = new RegExp(`^\\+(?:${CODES.join('|')})(?=[- (]*\\d)`);
+
+/** A typed telephone number, or its beginning, in the form in which it is found, however it was stored. Other text stays as it is. */
 export const searchedPhone = (typed: string): string =>
-  /^[+(]*\d[-+() .\d]+$/.test(typed) ? phoneDigits(typed) : typed;
+  /^[+(]*\d[-+() .\d]+$/.test(typed) ? phoneDigits(typed.replace(SAID_CODE, '')) : typed;
 
 /** A telephone as people type it when they search: with its dashes or without, and +92 300 as 0300. */
 export function phoneText(phone: string | null | undefined): string {

@@ -145,8 +145,8 @@ export interface Uploader {
   markEpochChanged(): void;
   isRebuilding(): boolean;
   serverEpoch(): Promise<number>;
-  /** The epoch to which the device's book belongs. Fails while it is blocked. */
-  deviceEpoch(): number;
+  /** The epoch to which the device's book belongs; a new device takes over that of the server first. Fails while it is blocked. */
+  deviceEpoch(): Promise<number>;
   beginRebuild(epoch: number): void;
   finishRebuild(): void;
   /** Sends any number of queued changes; each ends in exactly one list of the summary. */

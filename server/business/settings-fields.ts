@@ -26,12 +26,7 @@ export const SETTING_FIELDS: Readonly<Record<string, Reader<string>>> = {
   payment_raast_id: orEmpty(
     proved(normaliseRaastId, 'must be a mobile number of 11 digits that begins with 03, like 0300 1234567'),
   ),
-  payment_iban: orEmpty(
-    proved(
-      normaliseIban,
-      'is not right: it begins with PK or GB and has 24 or 22 characters. Compare it with your bank card',
-    ),
-  ),
+  payment_iban: orEmpty(proved(normaliseIban, 'is not right. Compare it with your bank card')),
   payment_account_title: upTo(120),
   payment_bank_name: upTo(120),
   main_bank_id: upTo(64),

@@ -1,4 +1,5 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { countryOf } from '../../packages/shared/countries.ts';
 import { Misfit } from '../http/read.ts';
 import { zoneOfCountry } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
@@ -38,14 +39,15 @@ export function readSettings(tenant: Tenant): Settings {
     book.all('SELECT name, value FROM server_settings').map((row) => [String(row.name), String(row.value)]),
   );
   const banks = bankAccounts({ book, tenant });
+  const [taxNumber] = countryOf(countryCode).taxNumbers;
   const settings: Record<string, string> = {
     currency_symbol: symbolOf(currency),
     // Nobody has chosen yet: the screens place the symbol as fits it.
     currency_format: 'symbol_first',
     language: 'en',
     dark_mode: '0',
-    // In Pakistan the tax number given at sign-up is the one that documents carry.
-    ...(countryCode === 'PK' && stored.tax_id ? { ntn: stored.tax_id } : {}),
+    // The tax number given at sign-up is the one that documents carry.
+    ...(taxNumber && stored.tax_id ? { [taxNumber.setting]: stored.tax_id } : {}),
     ...stored,
     business_name: name,
     currency,
@@ -157,5 +159,19 @@ export const countryZones: Migration = {
       after: { timezone },
     } as const;
     recordChange({ book, now: new Date(), ...nobody }, change);
+  },
+};
+
+/** Outside Pakistan, too, the profile had asked for an NTN and an STRN. Where a business has one number, it is kept as that. */
+export const oneTaxNumber: Migration = {
+  id: '2027-01-02 one tax number',
+  run(book) {
+    const country = book.get('SELECT country_code FROM server_business')?.country_code;
+    if (countryOf(country).taxNumbers.length > 1) return;
+    book.exec(`INSERT OR REPLACE INTO server_settings
+      SELECT 'tax_id', value FROM server_settings
+      WHERE name IN ('ntn', 'strn') AND value <> ''
+        AND NOT EXISTS (SELECT 1 FROM server_settings WHERE name = 'tax_id' AND value <> '')
+      ORDER BY name LIMIT 1`);
   },
 };

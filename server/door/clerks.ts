@@ -151,8 +151,6 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   /** Whether it may begin, with so many clerks. As long as there are fewer than needed, all must be there for it. */
   const fits = (order: Order, there = all(({ port }) => port > 0).length) =>
     there - all(isLong).length >= Math.min(needed(order), there);
-  /** The clerk who knows its book, if they are free. */
-  const ownClerk = ({ business }: Order) => all((one) => isFree(one) && one === home.get(business))[0];
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
@@ -170,23 +168,19 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   function letNext(): void {
     while (all(isFree).length > 0) {
-      const order = lines.next(
-        (one) => fits(one),
-        (one) => !!ownClerk(one),
-      );
+      const order = lines.next((one) => fits(one));
       if (!order) break;
-      if (order.isGone()) {
-        lines.end(order, 0);
-        order.fail(false);
-      } else give(order);
+      // What it was to be asked with may be dropped already.
+      if (isOver(order)) lines.end(order, 0);
+      else give(order);
     }
   }
 
   function give(order: Order): void {
-    const clerk = ownClerk(order) ?? (all(isFree).sort(bySince)[0] as Clerk);
+    const free = all(isFree).sort(bySince);
+    const clerk = free.find((one) => one === home.get(order.business)) ?? (free[0] as Clerk);
     if (home.size > MOST_KNOWN) home.clear();
-    // Strangers open no book. One who was at home somewhere would go before all others, again and again.
-    if (!isStranger(order)) home.set(order.business, clerk);
+    home.set(order.business, clerk);
     clerk.order = order;
     clerk.since = now();
     clerk.mostMs = LONGEST_MS;
@@ -232,6 +226,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
         child.disconnect();
       } else if (port === 0 && took > STARTS_MS) child.kill('SIGKILL');
     }
+    lines.drop(isOver);
     letNext();
     keep();
     const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
@@ -273,6 +268,13 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
       clearTimeout(limit);
     },
   };
+}
+
+/** Whether nobody waits for it any more. Then it is told that no answer will come. */
+function isOver(order: Order): boolean {
+  const isGone = order.isGone();
+  if (isGone) order.fail(false);
+  return isGone;
 }
 
 /** First who has been at the same, or at nothing, for longest. */

@@ -16,7 +16,7 @@ import { gunzip } from 'node:zlib';
 import fastify, { type FastifyRequest } from 'fastify';
 import { addressOf, networkOf } from '../http/address.ts';
 import { ASKED_FIRST } from '../http/bodies.ts';
-import { tokenOf } from '../http/cookie.ts';
+import { readCookie, tokenOf } from '../http/cookie.ts';
 import { answerError } from '../http/errors.ts';
 import { HTTP_TERMS, listenAt } from '../http/listen.ts';
 import { phoneAccess } from '../http/origin.ts';
@@ -32,7 +32,7 @@ import { createPeople, type People } from '../store/people.ts';
 import { clearAfter, workplaceOf } from '../store/workplace.ts';
 import { type Order, openClerks } from './clerks.ts';
 import { type Held, openHold } from './hold.ts';
-import { isStranger } from './lines.ts';
+import { GUESTS, isStranger, STRANGERS } from './lines.ts';
 
 export interface DoorOptions {
   readonly dataDir: string;
@@ -243,10 +243,13 @@ const isMuch = (packed: Held): Promise<boolean> =>
   );
 
 /** Whoever has no session is known by their network. */
-function whoAsks({ headers, raw }: FastifyRequest, { sessions }: People): Caller {
-  const network = networkOf(addressOf(raw));
+function whoAsks({ headers, raw }: FastifyRequest, { sessions, tries }: People): Caller {
   const token = tokenOf(headers);
-  return (token && sessions.whose(token)) || { business: network, person: network };
+  const signedIn = token && sessions.whose(token);
+  if (signedIn) return signedIn;
+  const address = addressOf(raw);
+  const isKnownPlace = tries.isKnownPlace({ address, browser: readCookie(headers.cookie) }, new Date());
+  return { business: isKnownPlace ? GUESTS : STRANGERS, person: networkOf(address) };
 }
 
 const lengthIn = (headers: IncomingHttpHeaders): number =>

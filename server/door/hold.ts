@@ -28,7 +28,10 @@ const LONGEST_IN_MEMORY = 32 * 1024 ** 2;
 interface Lot {
   readonly who: string;
   readonly giveUp: () => void;
+  /** In memory. */
   bytes: number;
+  /** Of an answer, on the disk. It can be asked for again. */
+  stored: number;
 }
 
 /**
@@ -44,25 +47,29 @@ export function openHold(folder: string): Hold {
     if (!lots.has(lot)) return;
     lot.bytes += bytes;
     inMemory += bytes;
-    while (inMemory > MOST_MEMORY) giveUpOne();
+    while (inMemory > MOST_MEMORY) giveUpOne('bytes');
   }
   function remove(lot: Lot): void {
     if (lots.delete(lot)) inMemory -= lot.bytes;
   }
-  function giveUpOne(): void {
+  /** False if it is the asker who has the most, or nobody has any. */
+  function giveUpOne(of: 'bytes' | 'stored', asker?: string): boolean {
     const byWho = new Map<string, number>();
-    for (const { who, bytes } of lots) byWho.set(who, (byWho.get(who) ?? 0) + bytes);
+    for (const lot of lots) byWho.set(lot.who, (byWho.get(lot.who) ?? 0) + lot[of]);
     const [greedy] = [...byWho].reduce((most, one) => (one[1] > most[1] ? one : most));
-    const first = [...lots].find(({ who }) => who === greedy) as Lot;
+    const first = [...lots].find((lot) => lot.who === greedy && lot[of] > 0);
+    if (greedy === asker || !first) return false;
     first.giveUp();
+    return true;
   }
 
   return {
     async take(stream, who, most, giveUp) {
       const path = join(folder, randomUUID());
       const parts: Buffer[] = [];
+      const isAnswer = most === Number.POSITIVE_INFINITY;
       // Nobody works on an answer any more.
-      const times = most === Number.POSITIVE_INFINITY ? 1 : ROOM_LEFT;
+      const times = isAnswer ? 1 : ROOM_LEFT;
       let [length, written] = [0, 0];
       let file: FileHandle | undefined;
       const drop = () => {
@@ -74,7 +81,7 @@ export function openHold(folder: string): Hold {
         rmSync(path, { force: true });
       };
       const lot = {
-        ...{ who, bytes: 0 },
+        ...{ who, bytes: 0, stored: 0 },
         giveUp() {
           drop();
           giveUp();
@@ -85,6 +92,7 @@ export function openHold(folder: string): Hold {
       const write = async (piece: Buffer) => {
         written += piece.length;
         inFiles += piece.length;
+        if (isAnswer) lot.stored = written;
         await file?.write(piece);
       };
       try {
@@ -101,6 +109,7 @@ export function openHold(folder: string): Hold {
             add(lot, piece.length);
             continue;
           }
+          while (isAnswer && !hasRoom(folder, inFiles) && giveUpOne('stored', who));
           needBytes(path, times * inFiles);
           file ??= await open(path, 'wx', 0o600);
           for (const part of parts.splice(0)) await write(part);

@@ -5,31 +5,21 @@ import { DEEPEST } from './json.ts';
 /** How many bytes are read at once. */
 const READ_AT_ONCE = 1024 * 1024;
 /** No row of a book is as long; one value of a forged file must not fill the memory. */
-const LONGEST = 32 * 1024 * 1024;
+export const LONGEST = 32 * 1024 * 1024;
 /** The longest value that isn't a row. Such values only describe the rows. */
 const LONGEST_ASIDE = 1024 * 1024;
 
-/** Reads JSON of any length from a file, value by value. */
-export class JsonFile {
-  readonly #file: number;
-  readonly #size: number;
-  readonly #tell: (done: number) => void;
-  #read = 0;
+/** Reads JSON of any length, value by value. */
+export class JsonPieces {
+  readonly #next: () => Buffer | undefined;
   readonly #decoder = new StringDecoder('utf8');
-  readonly #piece = Buffer.alloc(READ_AT_ONCE);
   #text = '';
   /** How far it has been read. */
   #at = 0;
 
-  /** `tell` hears how far it is, up to 1. */
-  constructor(path: string, tell: (done: number) => void) {
-    this.#file = openSync(path, 'r');
-    this.#size = fstatSync(this.#file).size;
-    this.#tell = tell;
-  }
-
-  close(): void {
-    closeSync(this.#file);
+  /** `next` gives the text in pieces, and nothing after the last one. */
+  constructor(next: () => Buffer | undefined) {
+    this.#next = next;
   }
 
   /** The sign with which the next value begins, or what follows the last one; empty at the end of the file. */
@@ -96,13 +86,35 @@ export class JsonFile {
   }
 
   #readOn(): boolean {
-    const length = readSync(this.#file, this.#piece);
-    if (length === 0) return false;
-    this.#read += length;
-    this.#tell(this.#read / this.#size);
-    this.#text = this.#text.slice(this.#at) + this.#decoder.write(this.#piece.subarray(0, length));
+    const piece = this.#next();
+    if (!piece) return false;
+    this.#text = this.#text.slice(this.#at) + this.#decoder.write(piece);
     this.#at = 0;
     return true;
+  }
+}
+
+/** The same from a file. `tell` hears how far it is, up to 1. */
+export class JsonFile extends JsonPieces {
+  readonly #file: number;
+
+  constructor(path: string, tell: (done: number) => void) {
+    const file = openSync(path, 'r');
+    const { size } = fstatSync(file);
+    const piece = Buffer.alloc(READ_AT_ONCE);
+    let read = 0;
+    super(() => {
+      const length = readSync(file, piece);
+      if (length === 0) return undefined;
+      read += length;
+      tell(read / size);
+      return piece.subarray(0, length);
+    });
+    this.#file = file;
+  }
+
+  close(): void {
+    closeSync(this.#file);
   }
 }
 

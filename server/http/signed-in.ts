@@ -22,7 +22,7 @@ export function signIn(
   const sameCarrier = present?.carrier === (headers.platform === undefined ? 'cookie' : 'bearer');
   if (present?.personId === person.id && sameCarrier && !isLost(call, present)) {
     people.sessions.proved(present, now, step);
-    keepBrowser(call, present, now);
+    keepPlace(call, present, now);
     return sessionAnswer(call, present, more);
   }
 
@@ -37,13 +37,14 @@ export function signIn(
     const { platform } = headers;
     return people.sessions.start({ personId: person.id, tenantId: last.tenantId, platform, provedStep: step }, now);
   });
-  keepBrowser(call, session, now);
+  keepPlace(call, session, now);
   void recordAccess(call, session, { entity: 'sign_in', action: 'create', after: { platform: session.platform } });
   return sessionAnswer(call, session, more);
 }
 
-/** Guesses of others at the same address won't shut this person out in this browser. */
-function keepBrowser({ people, headers }: OpenCall, { carrier, email, token }: Session, now: Date): void {
+/** Guesses of others at the same address won't shut this person out in this browser, and here nobody waits for robots elsewhere. */
+function keepPlace({ people, headers }: OpenCall, { carrier, email, token }: Session, now: Date): void {
+  people.tries.keepAddress(headers.address, now);
   if (carrier === 'cookie') people.tries.keepBrowser({ before: headers.browser, token }, now, email);
 }
 

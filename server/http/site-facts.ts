@@ -17,8 +17,10 @@ export interface SiteFacts {
 
 /** Reads the operator's settings. One that can't be an address or a number stops the start: messages would reach nobody. */
 export function readSiteFacts(settings: Readonly<Record<string, string | undefined>>): SiteFacts {
-  const { ZARLEN_SUPPORT_EMAIL: supportEmail, ZARLEN_SUPPORT_WHATSAPP: whatsapp, ZARLEN_PRICE: price } = settings;
+  const { ZARLEN_SUPPORT_EMAIL: supportEmail, ZARLEN_PRICE: price } = settings;
   const { ZARLEN_SITE, ZARLEN_PORT, ZARLEN_OPERATOR, ZARLEN_PLACE } = settings;
+  // "+92 300 1234567", as people write it, keeps no shop from selling.
+  const whatsapp = settings.ZARLEN_SUPPORT_WHATSAPP?.replace(/[\s+()-]/g, '');
   if (supportEmail && !/^[^\s@?&,;<>"]+@[^\s@?&,;<>"]+$/.test(supportEmail)) {
     throw unusable('ZARLEN_SUPPORT_EMAIL takes one address, such as help@shop.example.');
   }

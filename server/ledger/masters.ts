@@ -6,6 +6,7 @@ import { standWithMoney } from './accounts/cash-and-bank.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { tell } from './record.ts';
 import { typePrice } from './stock/past-costs.ts';
+import { OF_RECORD } from './sync/told.ts';
 
 /**
  * Records that several people edit at once, each field for itself: products, parties, accounts, warehouses. Their
@@ -162,8 +163,7 @@ export function repeatMaster(
   const row = findMaster(call, kind, id);
   if (!row || row.sync_state === 'deleted') return;
   const isOther = Object.entries(sent).some(([field, value]) => Object.hasOwn(row, field) && row[field] !== value);
-  const sql =
-    "SELECT 1 FROM server_feed WHERE kind = ? AND kind <> 'journal_entry' AND entity_id = ? AND received_at > ?";
+  const sql = `SELECT 1 FROM server_feed WHERE ${OF_RECORD} = ? AND entity_id = ? AND received_at > ?`;
   if (isOther || call.book.get(sql, [kind, id, since])) publishChange(call, kind, 'UPDATE', id);
 }
 

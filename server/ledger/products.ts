@@ -22,6 +22,7 @@ import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
 import { deliveredGoods, goodsSetAside, hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
+import { isUnregistered } from './tax/tax-locations.ts';
 
 /** The products that run low. Without a minimum, only what ran out does: goods that were never here would bury it. */
 const LOW = `SELECT p.id FROM products p LEFT JOIN (
@@ -128,6 +129,11 @@ export function liveProduct(call: LedgerCall, id: string): SqlRow {
 /** Refuses goods that have another tax rate than the usual one, by which a bill would tax them. */
 export function needUsualRate(product: SqlRow | undefined): void {
   if (product?.tax_class === 'other') refuse(422, 'OTHER_TAX_RATE', [OTHER_RATE, { name: String(product.name) }]);
+}
+
+/** Refuses them for orders and bills of a day on which the business charges tax. At 0% it would be missing, and nobody would notice. */
+export function needUsualRateOn(call: LedgerCall, productId: string, date: string): void {
+  if (!isUnregistered(call, date)) needUsualRate(findMaster(call, 'product', productId));
 }
 
 /** Adds a product of this business, whoever made it. One without a code gets one. */

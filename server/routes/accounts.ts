@@ -11,6 +11,7 @@ import {
   checkParent,
   hasAccountsBelow,
   hasPostings,
+  isInClosedBooks,
   isSystemAccount,
   liveAccount,
   moveAccount,
@@ -58,6 +59,7 @@ export default defineRoutes(
       can_edit_code: isFree,
       can_edit_type: isFree && isAlone && !hasUseForType(call, account),
       can_delete: isFree && isAlone,
+      in_closed_books: isInClosedBooks(call, call.params.id),
     };
   }),
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { businessDay } from '../../packages/shared/business-day.ts';
+import { countryOf } from '../../packages/shared/countries.ts';
 import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
 import { storedSetting } from '../business/settings.ts';
@@ -159,14 +160,14 @@ async function signUp(
   people.tries.begin('signup', '', headers, now);
   const hash = await people.passwords.hash(body.password);
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
-  const place = body.country_code ?? (body.timezone ? undefined : 'PK');
+  const { country_code: here } = body;
   const tenantId = randomUUID();
   const tenant = businesses.createBusiness(tenantId, {
     name: body.shop_name.trim(),
     currency: body.currency ?? 'PKR',
     // A browser may say UTC wherever it is, and sales before five in the morning would count for yesterday.
-    timezone: (place && zoneOfCountry(place)) ?? body.timezone ?? 'UTC',
-    countryCode: body.country_code ?? null,
+    timezone: (here && zoneOfCountry(here)) ?? body.timezone ?? countryOf(here).timeZone ?? 'UTC',
+    countryCode: here ?? null,
     subdivision: body.subdivision ?? null,
     registrationStatus: body.registration_status ?? null,
   });

@@ -108,11 +108,12 @@ export default defineRoutes(
   ),
 );
 
-const tellBank = ({ id, code, currency, method, bank }: BankAccount): ReadAs<ReadBank> => ({
+const tellBank = ({ id, code, name, currency, method, bank }: BankAccount): ReadAs<ReadBank> => ({
   ...bank,
   bank_name: bank.institution,
   account_id: id,
   account_code: code,
+  account_name: name,
   currency,
   type: method,
 });

@@ -131,7 +131,7 @@ async function readUnread(call: Keeper): Promise<void> {
       writeFileSync(beside, content, { mode: 0o600, flush: true });
       renameSync(beside, file);
     }
-    const isWhole = await isWholeBackup(call, file);
+    const isWhole = await isWholeBackup(file);
     book.run("UPDATE server_cloud_backups SET is_whole = ?, content = x'' WHERE id = ?", [isWhole ? 1 : 0, id]);
   }
 }
@@ -142,13 +142,14 @@ function keep({ book, tenant, businesses, now }: Keeper, file: string, origin: O
   const id = uuidv7();
   const created_at = now.toISOString();
   const row_count = rowsIn(file);
-  renameSync(file, businesses.backupOf(tenant.id, id));
   insert(book, 'server_cloud_backups', { id, created_at, row_count, content: new Uint8Array(), origin, is_whole: 1 });
   const older = book.all(
     `DELETE FROM server_cloud_backups WHERE origin = ?1 AND id <
        (SELECT id FROM server_cloud_backups WHERE origin = ?1 AND is_whole ORDER BY id DESC LIMIT 1 OFFSET ?2) RETURNING id`,
     [origin, KEPT - 1],
   );
+  // Last: a row that the book can't take leaves no file that nobody knows.
+  renameSync(file, businesses.backupOf(tenant.id, id));
   return { id, created_at, row_count, older: older.map((one) => String(one.id)) };
 }
 

@@ -4,7 +4,17 @@ import { needPermission } from '../business/roles.ts';
 import { day, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { closePeriod, reopenPeriod } from '../ledger/accounts/close.ts';
-import { addMonths, findPeriod, hasYears, listPeriods, openYears, type Period } from '../ledger/accounts/periods.ts';
+import {
+  addMonths,
+  findPeriod,
+  hasYears,
+  isClosed,
+  isLocked,
+  listPeriods,
+  openYears,
+  type Period,
+  startOfYear,
+} from '../ledger/accounts/periods.ts';
 import { reversalDayOf } from '../ledger/accounts/reversal-day.ts';
 import { entriesOf } from '../ledger/documents.ts';
 import { unpostedRuns } from '../ledger/payroll/runs.ts';
@@ -36,7 +46,13 @@ export default defineRoutes(
   get('/fiscal-periods/reversal-day', { query: record({ day, id: optional(id) }) }, (call) => {
     const { day: own, id: posted = '' } = call.query;
     const [entry = posted] = ['payment', 'expense'].flatMap((kind) => entriesOf(call, kind, posted));
-    return { day: own, reversal_day: reversalDayOf(call, entry, own) };
+    const reversal_day = reversalDayOf(call, entry, own);
+    const mayReopen = isClosed(call, own) && !isLocked(call, own);
+    return {
+      day: own,
+      reversal_day,
+      leaves_year: mayReopen && startOfYear(call, reversal_day) !== startOfYear(call, own),
+    };
   }),
 
   post('/fiscal-periods/:id/months', (call) => {
@@ -62,9 +78,7 @@ export default defineRoutes(
 );
 
 function close(call: Call, id: string, status: 'closed' | 'locked') {
-  const before = { status: findPeriod(call, id).status };
   const { id: close_check_id, bank, tax } = closePeriod(call, id, status);
-  recordChange(call, { entity: 'fiscal_period', id, action: 'update', before, after: { status } });
   return { ...tellPeriod(findPeriod(call, id)), close_check_id, verified: { bank, tax } };
 }
 

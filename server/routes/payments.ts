@@ -1,4 +1,6 @@
+import type { OfflinePayment } from '../../packages/database/offline/payment.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { Whole } from '../../packages/shared/whole.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { needPartyRight } from '../business/party-access.ts';
@@ -259,5 +261,5 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
     paymentDate: date,
     currency: call.tenant.currency,
     allocationPolicy: policy === 'on_account' || policy === 'none' ? 'none' : 'oldest-first',
-  });
+  } satisfies Whole<OfflinePayment, 'settledOnDevice' | 'isFromDevice'>);
 }

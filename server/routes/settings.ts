@@ -3,6 +3,7 @@ import { businessDay } from '../../packages/shared/business-day.ts';
 import { recordChange } from '../business/audit.ts';
 import {
   countryZones,
+  oneTaxNumber,
   readChanges,
   readSettings,
   type Settings,
@@ -16,7 +17,7 @@ import { wake } from '../ledger/sync/listeners.ts';
 import { presentTaxes } from '../ledger/tax/held-taxes.ts';
 import { saveProfile } from '../store/businesses.ts';
 
-export const migrations = [settingsMigration, countryZones];
+export const migrations = [settingsMigration, countryZones, oneTaxNumber];
 
 export default defineRoutes(
   get('/settings', (call) => tell(call, readSettings(call.tenant))),

@@ -4,7 +4,12 @@ import { country, listCountries } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, type Reader } from '../http/route.ts';
 import { replacedTaxesMigration, replacedWhenMigration } from '../ledger/tax/held-taxes.ts';
-import { filedReturns, lateTaxMigration, outlivedFilingsMigration } from '../ledger/tax/late-tax.ts';
+import {
+  filedDaysMigration,
+  filedReturns,
+  lateTaxMigration,
+  outlivedFilingsMigration,
+} from '../ledger/tax/late-tax.ts';
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import {
   addTaxRate,
@@ -66,6 +71,7 @@ export const migrations = [
   neverRegisteredMigration,
   outlivedFilingsMigration,
   lateTaxMigration,
+  filedDaysMigration,
 ];
 
 const isTrue: Reader<true> = (value) => {

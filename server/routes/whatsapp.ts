@@ -1,8 +1,9 @@
+import { listedCountry } from '../../packages/shared/countries.ts';
 import { languages } from '../../public/shared/languages.ts';
-import { plainDigits } from '../../public/shared/search-text.ts';
+import { phoneParts, plainDigits } from '../../public/shared/search-text.ts';
 import { needPartyRight } from '../business/party-access.ts';
 import { oneOf, optional, record } from '../http/read.ts';
-import { defineRoutes, get } from '../http/route.ts';
+import { defineRoutes, get, type ReadCall } from '../http/route.ts';
 import type { PartyType } from '../ledger/parties.ts';
 import { PARTY_MESSAGES, readPartyAccount, writeMessage } from '../ledger/party-messages.ts';
 import { readSale } from '../ledger/sales/sales.ts';
@@ -21,7 +22,7 @@ const messagesTo = (type: PartyType) =>
         const account = readPartyAccount(call, type, call.params.id);
         return {
           message: writeMessage(call, write, account, call.query.language),
-          url: `${CHAT}${chatNumber(account.phone) ?? ''}`,
+          url: `${CHAT}${chatNumber(call, account.phone) ?? ''}`,
         };
       },
     ),
@@ -29,16 +30,23 @@ const messagesTo = (type: PartyType) =>
 
 export default defineRoutes(
   get('/whatsapp/customer/invoice/:id', (call) => {
-    const recipient = chatNumber(readSale(call, call.params.id).customer_phone);
+    const recipient = chatNumber(call, readSale(call, call.params.id).customer_phone);
     return { url: `${CHAT}${recipient ?? ''}`, recipient };
   }),
   ...messagesTo('customer'),
   ...messagesTo('supplier'),
 );
 
-/** A telephone number as chats want it. Only one with the code of its country reaches one certain person. */
-function chatNumber(phone: unknown): string | null {
-  const [, number = ''] = /^\s*(?:\+|00)([\d\s().-]+)$/.exec(plainDigits(String(phone))) ?? [];
-  const digits = number.replace(/\D/g, '');
-  return /^[1-9]\d{6,14}$/.test(digits) ? digits : null;
+/**
+ * A telephone number as chats want it, with the code of its country. One without is a number of the country of the business; if it
+ * can't be a mobile number there, the person has to choose the chat.
+ */
+function chatNumber({ tenant }: Pick<ReadCall, 'tenant'>, phone: unknown): string | null {
+  const { code, local } = phoneParts(phone);
+  if (code) return code + local;
+  const [, number] = /^\s*(?:\+|00)([\d\s().-]+)$/.exec(plainDigits(String(phone))) ?? [];
+  const digits = number?.replace(/\D/g, '');
+  if (digits) return /^[1-9]\d{6,14}$/.test(digits) ? digits : null;
+  const here = listedCountry(tenant.countryCode);
+  return here?.mobile.test(local) ? here.phoneCode + local : null;
 }

@@ -26,6 +26,9 @@ const WINDOW_MS = 15 * 60_000;
 /** How long an address stays known after somebody signed in there: guesses at other accounts from it can't shut them out. */
 const KNOWN_MS = 90 * 86_400_000;
 
+/** In place of an account, where it doesn't matter whose it is. */
+const ANYBODY = '';
+
 export type Guess = keyof typeof LIMITS;
 
 /** Where somebody asks from. */
@@ -52,6 +55,10 @@ export interface Tries {
    * accounts.
    */
   locked(guess: Guess, account: string, asker: Place, now: Date): { count: number; until: Date } | undefined;
+  /** Whether anybody has signed in at this address lately, or in this browser. */
+  isKnownPlace(place: Place, now: Date): boolean;
+  /** Somebody has signed in at an address. */
+  keepAddress(address: string, now: Date): void;
   /** A browser gets another token, by which it is known from now on: for whom it was known before, and for this account. */
   keepBrowser(
     browser: { readonly before: string | undefined; readonly token: string },
@@ -76,6 +83,8 @@ export function createTries(file: SqliteLike): Tries {
   const isKnown = (subject: string, now: Date) =>
     file.get('SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?', [subject, now.getTime() - KNOWN_MS]) !==
     undefined;
+  const know = (subject: string, now: Date) =>
+    file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [subject, now.getTime()]);
   /** Everybody in the businesses of an account: whoever is hired today begins beside them. */
   const colleaguesOf = (account: string) =>
     file
@@ -128,10 +137,7 @@ export function createTries(file: SqliteLike): Tries {
           file.transaction(() => {
             file.run('DELETE FROM tries WHERE subject = ?', [mine]);
             file.run('DELETE FROM known_places WHERE used_at <= ?', [now.getTime() - KNOWN_MS]);
-            file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [
-              knownAs(guess, account, address),
-              now.getTime(),
-            ]);
+            know(knownAs(guess, account, address), now);
             if (isAddressCounted) takeBack(place);
           }),
       };
@@ -148,6 +154,10 @@ export function createTries(file: SqliteLike): Tries {
       );
       return row?.ends_at == null ? undefined : { count: Number(row.count), until: new Date(Number(row.ends_at)) };
     },
+    isKnownPlace: ({ address, browser }, now) =>
+      isKnown(knownAs('login', ANYBODY, networkOf(address)), now) ||
+      (browser !== undefined && isKnown(inBrowser(digestOf(browser), ANYBODY), now)),
+    keepAddress: (address, now) => know(knownAs('login', ANYBODY, networkOf(address)), now),
     keepBrowser: ({ before, token }, now, account) =>
       file.transaction(() => {
         const own = inBrowser(digestOf(token), '');
@@ -159,7 +169,7 @@ export function createTries(file: SqliteLike): Tries {
             [old, own, old.replace(/ $/, '!')],
           );
         }
-        if (account) file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [own + account, now.getTime()]);
+        if (account) for (const who of [account, ANYBODY]) know(own + who, now);
       }),
     release: (guess, account, now) =>
       file.transaction(() => {

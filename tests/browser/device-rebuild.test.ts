@@ -3,6 +3,7 @@ import { cp, rm } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import type { Download, Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { device, openShop, purchaseOf } from '../server/ledger/device.ts';
 import { type Shop, test } from './harness.ts';
 
@@ -219,6 +220,24 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   await expect
     .poll(() => page.locator('#keptList li').allTextContents())
     .toEqual([expect.stringContaining('Ayesha Traders')]);
+});
+
+test('who has begun anew isn’t told on other devices that documents are missing', async ({ shop }) => {
+  shop.expectError(STALE);
+  const { id: product_id } = await shop.owner.post('/products', {
+    name: 'Rice',
+    opening_qty: '9',
+    purchase_price: '5',
+  });
+  await shop.owner.post('/sales', { amount_received: '9', items: [{ product_id, qty: '1', unit_price: '9' }] });
+  const page = await shop.open();
+  await page.waitForFunction(() => globalThis.__ZarlenCanonicalRead?.snapshotStatus().ready && D?.invoices.length);
+  await shop.owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  await recovery(page).waitFor({ state: 'hidden' });
+  expect(await page.locator('#keptStat').textContent()).toMatch(
+    /0 record\(s\) that never uploaded .*download\. Sync has/,
+  );
 });
 
 test('what an old copy lacks is listed whole on every device until somebody has entered it, and no number comes again', async ({

@@ -66,6 +66,26 @@ const balance = (page: Page, id: string) =>
 const paymentsOnServer = async ({ owner }: Shop) =>
   (await owner.get('/payments')).map(({ amount, party_name }: Record<string, string>) => `${party_name}: ${amount}`);
 
+test('a new device takes a customer’s money while its books are still on their way', async ({ shop }) => {
+  await openKhata(shop);
+  const { changes } = await shop.owner.get('/sync/pull?since=0');
+  const sales = changes.findIndex(({ op_type }: Record<string, string>) => op_type === 'sale:CREATE');
+  const page = await shop.open({ path: '/offline-fallback.html' });
+  await page.route('**/api/sync/pull?*', (route) => {
+    const url = new URL(route.request().url());
+    url.searchParams.set('limit', String(sales));
+    return Number(url.searchParams.get('since')) < sales ? route.continue({ url: url.href }) : undefined;
+  });
+  await page.goto('/app.html');
+  await page.waitForFunction(() => globalThis.D?.customers.length && globalThis.__ZarlenCanonicalRead?.available());
+  await openForm(page, 'rcpt', 'Bilal Traders');
+  await page.fill('#form-amount', '500');
+  await page.getByText('what is left to pay is known once they are here').waitFor();
+  await page.click('#formSave');
+  await toast(page, '500.00 received from Bilal Traders');
+  await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Bilal Traders: 500.00']);
+});
+
 test('a customer pays part of a debt, and an answer that is lost makes no second payment', async ({ shop }) => {
   const { customer_id } = await openKhata(shop);
   const page = await openDevice(shop);

@@ -85,7 +85,7 @@ test('as long as the book hasn’t come, the simple home says so and shows no ze
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => ZarlenInterfaceMode?.set('simple'));
   const money = page.locator('#simpleHome .home-money');
-  await money.getByText('Your books aren’t fully on this device yet.').waitFor();
+  await money.getByText('Waiting for the books on this device.').waitFor();
   expect(await money.innerText()).not.toContain('0.00');
   // Until then nobody knows that there is nothing to begin with.
   const setup = page.locator('#simpleHome [data-value="setup"]');
@@ -211,4 +211,8 @@ test('what lies in the drawer is counted once, also after the first sales, and s
   await showHome(other);
   await expect.poll(() => amounts(other)).toContain('12,360.00');
   await expect.poll(() => setup(other).count()).toBe(0);
+  // A device that stays open hears of it when somebody next comes there.
+  await owner.post('/auth/choices', { setup_aside: '' });
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('setup'));
+  await expect.poll(standing).toEqual(['✓\u00a0Done', '✓\u00a0Done', '✓\u00a0Done', '', '✓\u00a0Done']);
 });

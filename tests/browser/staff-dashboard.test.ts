@@ -61,3 +61,29 @@ test('staff begin with the month as the ledger has it, and see no figure that it
   await page.getByText('PKR 140.00').first().waitFor();
   expect(await page.getByText('Bank & Cash Accounts').count()).toBe(0);
 });
+
+test('a request for approval that comes in takes no place that a manager or an owner is about to tap', async ({
+  shop,
+}) => {
+  const { owner, server, open } = shop;
+  const product = { name: 'Tea', opening_qty: '20', purchase_price: '50', selling_price: '120' };
+  const { id: product_id } = await owner.post('/products', product);
+  const [manager, cashier] = [await server.hire(owner, 'manager'), await server.hire(owner, 'cashier')];
+  const items = [{ product_id, qty: '1', unit_price: '120' }];
+  const { id } = await cashier.post('/sales', { payment_method: 'cash', items });
+  const staff = await open({ as: manager, width: 360 });
+  const home = await open({ width: 360 });
+  await staff.getByText('From your books').waitFor();
+  await home.locator('.daily-actions .btn').first().waitFor();
+  const places = async () => [
+    await staff.locator('#globalSearch').boundingBox(),
+    await staff.locator('#instructionBtn, #lowStockBellBtn').first().boundingBox(),
+    await staff.locator('.kpi').first().boundingBox(),
+    await home.locator('.daily-note').first().boundingBox(),
+  ];
+  const before = await places();
+  await cashier.post(`/sales/${id}/reverse`, { reason: 'Wrong goods', with_payments: true });
+  await staff.locator('#approvalsBtn').waitFor();
+  await home.getByRole('button', { name: 'Waiting for approval' }).first().waitFor();
+  expect(await places()).toEqual(before);
+});

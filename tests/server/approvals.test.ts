@@ -86,8 +86,8 @@ test('whoever approves reads the goods, the people, the money and the day, and n
   expect(periods.filter(({ asked }) => asked > 0).map(({ name, asked }) => [name, asked])).toEqual(
     periods.filter(({ start_date, end_date }) => start_date <= day && day <= end_date).map(({ name }) => [name, 2]),
   );
-  const months = periods.filter(({ kind, end_date }) => kind !== 'year' && end_date <= '2026-03-31');
-  for (const month of months.reverse()) await owner.post(`/fiscal-periods/${month.id}/close`, {});
+  const march = periods.find(({ kind, end_date }) => kind !== 'year' && end_date === '2026-03-31');
+  await owner.post(`/fiscal-periods/${march?.id}/close`, {});
   const approve = (counts_on?: string) => manager.post(`/correction-approvals/${reversal.id}/approve`, { counts_on });
   await expect(approve(day)).rejects.toMatchObject({ code: 'APPROVAL_READ_AGAIN' });
   const [, now] = await read();

@@ -159,6 +159,20 @@ test('what a bank writes beside its movements turns none of them round, and hold
   const pending = 'Date,Text,Amount\nPending,Fuel,-9\n2026-02-03,Rent,-5';
   expect(await preview(pending, '99500')).toMatchObject({ error_count: 0, pending_count: 1, valid_row_count: 1 });
 
+  // The row is named whose amount, or a row before it, is wrong: whichever way round the bank lists them.
+  const column = ['2026-02-03,Rent,-5,995', '2026-02-04,Fuel,-9,990', '2026-02-05,Sale,10,1000'];
+  for (const [order, line] of [
+    [column, 3],
+    [column.toReversed(), 3],
+    [column.toSpliced(1, 1), 3],
+  ] as const) {
+    const { errors } = await preview(['Date,Text,Amount,Balance (PKR)', ...order].join('\n'), '100000');
+    expect(errors[0]).toMatchObject({ line, column: 'Balance (PKR)' });
+  }
+  const agreeing = ['Date,Text,Amount,Balance', ...column].join('\n').replace('-9', '-5');
+  expect(await preview(agreeing, '100000')).toMatchObject({ error_count: 0 });
+  expect(await preview(agreeing, '100500')).toMatchObject({ error_count: 1 });
+
   const failed = 'Date,Text,Amount,Status\n2026-02-03,Fuel,-9,Failed\n2026-02-03,Rent,-5,Completed';
   expect(await preview(failed, '99500')).toMatchObject({ error_count: 0, pending_count: 1, valid_row_count: 1 });
   for (const [out, into] of ['Money sent/Money received', 'Out/In', '-/+'].map((words) => words.split('/'))) {

@@ -1,4 +1,6 @@
 import { expect } from 'vitest';
+import { parseCSV } from '../../public/services/files/shell-csv.ts';
+import { CUSTOMERS, findHeadings, GOODS, SUPPLIERS } from '../../public/services/imports/list-headings.ts';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
@@ -46,7 +48,7 @@ test('with daily backups on, the server keeps one with the first call of each da
   expect(JSON.stringify(daily.data.parties)).toContain('Ali');
 });
 
-test('lists leave for a spreadsheet as they are, letters and all', async ({ server }) => {
+test('lists leave for a spreadsheet as they are, and when they come back nobody owes more', async ({ server }) => {
   const owner = await server.signUp();
   const { till, sale } = await openShop(owner);
   await till.do(['sale', sale('2')]);
@@ -62,6 +64,12 @@ test('lists leave for a spreadsheet as they are, letters and all', async ({ serv
   expect(sales).toMatch(/^\uFEFFinvoice_no,sale_date,.*\r\nINV/);
   expect(await fileOf('products')).toMatch(/^\uFEFFsku,name,barcode,category,/);
   expect(await fileOf('suppliers')).toMatch(/^\uFEFFname,phone,/);
+  for (const [table, known] of Object.entries({ products: GOODS, customers: CUSTOMERS, suppliers: SUPPLIERS })) {
+    const { columns } = findHeadings<string>(parseCSV(await fileOf(table)), known);
+    const { sku, code = sku, opening_qty, opening_balance = opening_qty } = columns;
+    // By its code each is known again, whatever was put right.
+    expect([table, code === -1, opening_balance]).toEqual([table, false, -1]);
+  }
   const cashier = await server.hire(owner, 'cashier');
   expect((await cashier.send('GET', '/backup/csv/sales')).status).toBe(403);
 });

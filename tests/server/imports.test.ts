@@ -251,6 +251,8 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
 
   const { id } = await owner.post('/products', { ...known, name: 'Old soap', sku: 'OLD' });
   await owner.patch(`/products/${id}/status`, { active: false });
+  const unchanged = { products: [{ sku: 'OLD', name: 'Old soap' }] };
+  expect(counted(await owner.post('/products/bulk-import', unchanged))).toEqual([0, 0, 1, 0]);
   const late = { ...products[1], name: 'Oil', opening_date: '2062-03-01' };
   const lost = [{ ...products[0], name: 'Old soap', sku: 'OLD', purchase_price: '30.00' }, late];
   expect((await owner.post('/products/bulk-import', { products: lost })).errors).toMatchObject([

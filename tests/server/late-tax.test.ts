@@ -88,7 +88,7 @@ test.for([7, 42])('whatever comes late, each tax is in exactly one return (seed 
     paper('bills', supplier_id, '6000'),
     paper('invoices', customer_id, '4000'),
     async function fileMonth() {
-      const month = pick(MONTHS.slice(0, 3));
+      const month = pick(MONTHS.slice(0, 2));
       if (filed.has(month)) return;
       await file(owner, month);
       filed.set(month, await returnOf(owner, month));
@@ -161,6 +161,57 @@ test('what is entered between preparing and filing counts where the person says 
   }
 });
 
+test('only days that are over can be filed, and a filing that never was gives back what it had moved', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', currency: 'PKR' });
+  await register(owner, { STD: '18' }, '2025-12-01');
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
+  const items = [{ product_id, qty: '1', unit_price: '100', tax_rate_ppm: 180_000, tax_code: 'STD' }];
+  const sell = (sale_date: string) => owner.post('/sales', { sale_date, items });
+  const taxes = () => Promise.all(MONTHS.map(async (month) => Number((await returnOf(owner, month)).net_tax)));
+  const days = { period_start: '2025-12-01', period_end: '2026-12-31' };
+  const { working_digest } = await owner.get('/compliance/tax-working?from=2025-12-01&to=2026-12-31');
+  const data = { country_code: 'PK', ...days, working_digest, filed_on: '2026-03-10', filing_reference: 'IRIS 1' };
+  const stage = { case_id: randomUUID(), kind: 'filing_evidence' };
+  const record = (expected_revision: number, state: string, more: object = {}) =>
+    owner.post('/compliance/cases', {
+      ...stage,
+      id: randomUUID(),
+      expected_revision,
+      state,
+      data: { ...data, ...more },
+    });
+  await record(0, 'prepared');
+  await expect(record(1, 'filed')).rejects.toMatchObject({ code: 'PERIOD_RUNNING' });
+  await sell('2026-01-10');
+  // Meant was December alone.
+  const wrong = { period_end: '2026-02-28' };
+  const { working_digest: since } = await owner.get('/compliance/tax-working?from=2025-12-01&to=2026-02-28');
+  await record(1, 'filed', { ...wrong, working_digest: since });
+  await sell('2026-02-10');
+  await sell('2025-12-10');
+  expect(await taxes()).toEqual([0, 18, 0, 36, 0]);
+  await file(owner, '2025-12');
+  await record(2, 'acknowledged', wrong);
+  await record(3, 'withdrawn', wrong);
+  // December was filed without it.
+  expect(await taxes()).toEqual([0, 36, 18, 0, 0]);
+  expect((await owner.get('/tax/location')).filed_returns).toEqual([{ from: '2025-12-01', to: '2025-12-31' }]);
+
+  // Earlier releases took such days as filed, and what was sold on them with it.
+  await sell('2026-03-05');
+  const path = await server.bookOf(owner);
+  await server.restart(async () => {
+    const book = openSqlite(path);
+    book.exec(`UPDATE server_compliance_versions SET data = json_set(data, '$.period_end', '2026-12-31') WHERE state = 'filed';
+      INSERT INTO server_late_tax SELECT id, '2027-01-01' FROM journal_entries WHERE entry_date = '2026-03-05';
+      DELETE FROM server_migrations WHERE id LIKE '%days that can be filed'`);
+    book.close();
+  });
+  expect(await taxes()).toEqual([0, 36, 18, 18, 0]);
+});
+
 test('what an older backup lacks and is entered again stays in the return that was filed with it', async ({
   server,
 }) => {
@@ -168,14 +219,14 @@ test('what an older backup lacks and is entered again stays in the return that w
   await register(owner, { STD: '18' }, '2025-12-01');
   const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
   const items = [{ product_id, qty: '1', unit_price: '100', tax_rate_ppm: 180_000, tax_code: 'STD' }];
-  const sell = () => owner.post('/sales', { sale_date: '2026-03-10', items });
+  const sell = () => owner.post('/sales', { sale_date: '2026-02-10', items });
   const backup = await owner.get('/backup');
   await sell();
-  await file(owner, '2026-03');
+  await file(owner, '2026-02');
   await owner.post('/backup/restore', { backup, confirm: true });
   await sell();
-  expect(await returnOf(owner, '2026-03')).toMatchObject({ net_tax: '18.00' });
-  expect(await returnOf(owner, '2026-04')).toMatchObject({ net_tax: '0.00' });
+  expect(await returnOf(owner, '2026-02')).toMatchObject({ net_tax: '18.00' });
+  expect(await returnOf(owner, '2026-03')).toMatchObject({ net_tax: '0.00' });
 });
 
 test('a book of an earlier release keeps what was filed once more in that return, and has the rest in the next', async ({
@@ -186,12 +237,12 @@ test('a book of an earlier release keeps what was filed once more in that return
   const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
   const sell = (unit_price: string) => {
     const items = [{ product_id, qty: '1', unit_price, tax_rate_ppm: 180_000, tax_code: 'STD' }];
-    return owner.post('/sales', { sale_date: '2026-03-10', items });
+    return owner.post('/sales', { sale_date: '2026-02-10', items });
   };
   const first = await sell('100');
-  await file(owner, '2026-03');
+  await file(owner, '2026-02');
   const second = await sell('200');
-  await file(owner, '2026-03');
+  await file(owner, '2026-02');
   await sell('300');
   const path = await server.bookOf(owner);
   await server.restart(async () => {
@@ -207,9 +258,9 @@ test('a book of an earlier release keeps what was filed once more in that return
     book.exec("DROP TABLE server_late_tax; DELETE FROM server_migrations WHERE id LIKE '%late tax'");
     book.close();
   });
+  expect(await returnOf(owner, '2026-02')).toMatchObject({ net_tax: '54.00' });
   expect(await returnOf(owner, '2026-03')).toMatchObject({ net_tax: '54.00' });
-  expect(await returnOf(owner, '2026-04')).toMatchObject({ net_tax: '54.00' });
   // Devices know when it was posted, and not in which return it is.
   const { late_tax } = await owner.get('/tax/location');
-  expect(late_tax).toEqual([{ counts_on: '2026-04-01', code: '2100', net_minor: '-5400' }]);
+  expect(late_tax).toEqual([{ counts_on: '2026-03-01', code: '2100', net_minor: '-5400' }]);
 });

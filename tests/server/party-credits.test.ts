@@ -46,6 +46,33 @@ test('what is left of a credit goes from the month in which it was given, whatev
   await expectAgreement(owner);
 });
 
+test('a wrong credit goes from its own month, also once a refund or a use of it was taken back', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const sold = sale('1');
+  await till.do(['sale', sold]);
+  const returned = async (as_of: string) => {
+    const { rows } = await owner.get(`/ledger/trial-balance?as_of=${as_of}`);
+    return rows.find(({ code }: Answer) => code === '4100')?.net_debit ?? '0.00';
+  };
+  for (const amount of ['115', '60']) {
+    const note = await owner.post('/credit-notes', { party_id: buyer, amount: '115', issued_at: '2026-01-20' });
+    const refund = await owner.post(`/customers/${buyer}/refund`, {
+      amount,
+      date: '2026-02-10',
+      reason: 'Asked for it',
+    });
+    await owner.post(`/refunds/${refund.id}/reverse`, {});
+    const use = await owner.post(`/credit-notes/${note.id}/redeem`, { amount, sale_id: sold.id });
+    await owner.post(`/journal/${use.entry_id}/reverse`, { id: randomUUID() });
+    expect(await returned('2026-01-31')).toBe('115.00');
+    await owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Given to the wrong one' });
+    for (const day of ['2026-01-31', '2026-02-28', '2026-03-31'])
+      expect([day, await returned(day)]).toEqual([day, '0.00']);
+  }
+  await expectAgreement(owner);
+});
+
 test('a credit that was given wrongly and used up can still be taken back', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, buyer, till } = await openShop(owner);

@@ -28,6 +28,15 @@ test('whoever signed in from an address before still can when others have guesse
   expect(() => tryAs('sana@shop.example')).toThrow('Too many attempts');
 });
 
+test('a place is known by its address, or by the browser, also once whoever signed in there has left', () => {
+  people.tries.keepAddress('203.0.113.20', now);
+  people.tries.keepBrowser({ before: undefined, token: 'signed in' }, now, 'sana@shop.example');
+  people.tries.keepBrowser({ before: 'signed in', token: 'left' }, now);
+  const isKnown = (address: string, browser?: string) => people.tries.isKnownPlace({ address, browser }, now);
+  expect([isKnown('203.0.113.20'), isKnown('203.0.113.21', 'left')]).toEqual([true, true]);
+  expect([isKnown('203.0.113.21'), isKnown('203.0.113.21', 'signed in')]).toEqual([false, false]);
+});
+
 test('a password that is changed while it is being checked opens nothing', async () => {
   const [old, changed] = await Promise.all(['old', 'new'].map((one) => people.passwords.hash(one)));
   const { id } = people.add('owner@shop.example', String(old));

@@ -122,9 +122,8 @@ test.for([3, 8])(
       }
       if (today() === '2026-04-02') {
         const periods: Answer[] = await owner.get('/fiscal-periods');
-        for (const { id } of periods.filter(({ kind, end_date }) => kind !== 'year' && end_date < today()).reverse()) {
-          await owner.post(`/fiscal-periods/${id}/close`, {});
-        }
+        const last = periods.findLast(({ kind, end_date }) => kind !== 'year' && end_date < today());
+        await owner.post(`/fiscal-periods/${last?.id}/close`, {});
       }
       await expectAgreement(owner);
     }
@@ -241,8 +240,8 @@ test('a closed month keeps its sales when one of them is taken back later, on de
   server.pass({ days: 25 });
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
-  const months = (await owner.get('/fiscal-periods')).filter(({ end_date }: Answer) => end_date <= '2026-03-31');
-  for (const month of months.reverse()) await owner.post(`/fiscal-periods/${month.id}/close`, {});
+  const last = (await owner.get('/fiscal-periods')).find(({ end_date }: Answer) => end_date === '2026-03-31');
+  await owner.post(`/fiscal-periods/${last.id}/close`, {});
   await owner.post(`/sales/${id}/reverse`, { reason: 'It never happened' });
   await owner.post(`/invoices/${invoice.id}/reverse`, { reason: 'It never happened' });
   expect(await told('2026-03')).toEqual(march);

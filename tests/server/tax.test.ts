@@ -484,6 +484,45 @@ test('a wrong registration that is put right leaves the rates and withholding ru
   expect(await state()).toEqual(before);
 });
 
+test('a move that is taken back takes its own rates along, and brings back none that was withdrawn', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '10' });
+  const sell = (tax_rate_ppm: number) => {
+    const items = [{ product_id, qty: '1', unit_price: '100', tax_rate_ppm, tax_code: 'STD' }];
+    return owner.post('/sales', { items });
+  };
+  const move = async (effective_from: string, more: object = {}) => {
+    const [{ revision }] = (await owner.get('/tax/location')).history;
+    const place = { country_code: 'PK', subdivision: '', registration_status: 'registered', ...more };
+    await owner.post('/tax/location', { ...place, reason: 'Checked', revision, effective_from });
+  };
+  const setRate = (rate_percent: string, valid_from: string) =>
+    owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from });
+  const usual = ['180000', '2025-01-01', null, 'recorded'];
+  expect(await ratesOf(owner)).toEqual([usual]);
+
+  await move('2026-03-10', { subdivision: 'Karachi, Sindh' });
+  await setRate('13', '2026-03-10');
+  await move('2026-03-10');
+  expect(await ratesOf(owner)).toEqual([usual]);
+  expect(await sell(180_000)).toMatchObject({ total: '118.00' });
+
+  const rule = { section: '153', filer_status: 'any', rate_percent: '5', threshold_minor: null, is_exempt: false };
+  await owner.post('/tax/withholding-rules', { ...rule, valid_from: '2026-01-01', valid_to: null });
+  const { id } = await setRate('5', '2026-04-15');
+  const planned = await setRate('17', '2026-06-01');
+  await move('2026-05-01', { registration_status: 'not_registered' });
+  await owner.delete(`/tax/rates/${id}`);
+  await move('2026-04-20');
+  expect(await ratesOf(owner)).toEqual([
+    ['180000', '2025-01-01', '2026-05-31', 'recorded'],
+    ['170000', planned.valid_from, null, 'unreviewed'],
+  ]);
+  expect((await owner.get('/tax/withholding-reviews?date=2026-05-10')).rows).toHaveLength(1);
+});
+
 test('a review holds for the terms that were checked', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK' });
   await register(owner, { STD: '18' });

@@ -271,6 +271,12 @@ test('what the till sold, and what came back of it, is reviewed as the books kno
 test('goods with a tax rate of their own are sold at that rate, or not at all', async ({ server }) => {
   const { owner, rules, customer, salt } = await openUKShop(server);
   const { name, selling_price } = await owner.get(`/products/${salt}`);
+  const orderAt = (tax_percent: string) =>
+    owner.post('/customer-pos', {
+      customer_id: customer,
+      items: [{ product_id: salt, ordered_qty: '1', unit_price: '10', tax_percent }],
+    });
+  const earlier = await owner.get(`/customer-pos/${(await orderAt('0')).id}`);
   await owner.put(`/products/${salt}`, { name, selling_price, tax_class: 'other' });
   // Devices of earlier releases know two classes, and would stop at a third.
   const told = (await device(owner).pull()).filter(({ entity_id }) => entity_id === salt).at(-1);
@@ -280,9 +286,13 @@ test('goods with a tax rate of their own are sold at that rate, or not at all', 
     code: 'OTHER_TAX_RATE',
     message: expect.stringMatching(/^"Salt" has a tax rate of its own.* "Record UK sale"/),
   });
-  const wanted = { product_id: salt, ordered_qty: '1', unit_price: '10', tax_percent: '20' };
-  const order = owner.post('/customer-pos', { customer_id: customer, items: [wanted] });
-  await expect(order).rejects.toMatchObject({ code: 'OTHER_TAX_RATE' });
+  for (const percent of ['0', '5', '20'])
+    await expect(orderAt(percent)).rejects.toMatchObject({ code: 'OTHER_TAX_RATE' });
+  await owner.post(`/customer-pos/${earlier.id}/deliver`, { items: [{ product_id: salt, qty: '1' }] });
+  const bill = { payment_method: 'Credit', items: [{ line_id: earlier.items[0].id, qty: '1' }] };
+  await expect(owner.post(`/customer-pos/${earlier.id}/invoice`, bill)).rejects.toMatchObject({
+    code: 'OTHER_TAX_RATE',
+  });
   const sold = { kind: 'product', product_id: salt, quantity: '1', unit_amount_minor: '1050', discount_minor: '0' };
   const document = {
     id: randomUUID(),

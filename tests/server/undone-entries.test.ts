@@ -152,8 +152,10 @@ test('what is moved out of a closed month into an earlier one is taken back toda
   const { id } = await owner.post('/journal', { date: '2026-02-20', lines });
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
-  const february = (await owner.get('/fiscal-periods')).find((one: Answer) => one.startDate === '2026-02-01');
-  await owner.post(`/fiscal-periods/${february.id}/close`, {});
+  const idOf = async (start: string) =>
+    (await owner.get('/fiscal-periods')).find(({ startDate }: Answer) => startDate === start).id;
+  await owner.post(`/fiscal-periods/${await idOf('2026-02-01')}/close`, {});
+  await owner.post(`/fiscal-periods/${await idOf('2026-01-01')}/reopen`, { reason: 'A late bill' });
   const { reversal_id } = await owner.post(`/journal/${id}/correct`, {
     entry_date: '2026-01-15',
     reason: 'January',

@@ -19,7 +19,7 @@ const SIGNS = '،؛؟';
 /** What stays in Latin letters in every language: formats, protocols, codes, and names that people see elsewhere. */
 const LATIN = words(`
   PDF CSV JSON XLSX csv xlsx db PNG JPEG UTF-8 UTC ISO API GET POST HTTPS https HMAC-SHA256 SHA-256 AES-256 SQLite
-  YYYY-MM-DD PIN SMS SKU IBAN SWIFT BIC A4 USB MB FX STD FIFO LIFO ZERO EXEMPT OUTSIDE_SCOPE DC VAT UK
+  YYYY-MM-DD PIN SMS SKU IBAN SWIFT BIC A4 USB MB FX STD FIFO LIFO ZERO EXEMPT OUTSIDE_SCOPE DC VAT TRN UK
   PK PKR USD EUR GBP AED SAR BHD KWD OMR QAR
   Zarlen WhatsApp Google Microsoft Authenticator authenticator
 `);

@@ -38,3 +38,9 @@ export const missingIfGiven = (table: string, column: string, also = '', row = '
 
 export const notWhole = (...columns: string[]) =>
   columns.map((column) => `typeof(NEW.${column}) <> 'integer'`).join(' OR ');
+
+/** The next pull starts from the first change again, and so fills the columns and tables that came after it. */
+export const PULL_AGAIN = 'UPDATE sync_state SET last_pulled_seq = 0;';
+
+export const wholeFrom = (least: 0 | 1, column: string) =>
+  `CHECK (typeof(${column}) = 'integer' AND ${column} >= ${least})`;

@@ -1,3 +1,4 @@
+import type { Whole } from '../../shared/whole.ts';
 import type { OfflineExpense } from './expense.ts';
 import { readPayload } from './read-payload.ts';
 
@@ -15,5 +16,5 @@ export function expenseFromPayload(payload: unknown): OfflineExpense {
     category: expense.text('category'),
     notes: expense.text('notes'),
     currency: expense.text('currency'),
-  };
+  } satisfies Whole<OfflineExpense>;
 }

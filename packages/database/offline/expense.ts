@@ -1,6 +1,7 @@
 import { AccountCode } from '../../accounting-core/chart.ts';
 import { MONEY_HEADS, wayOrCash } from '../../accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
+import type { WholeRow } from '../../shared/whole.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
@@ -9,6 +10,7 @@ import { postEntry } from './post-entry.ts';
 import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './posting.ts';
 import { toldAccount, usualAccount } from './usual-account.ts';
 
+/** What a further field needs, the compiler names: see `sale-terms.ts`. */
 export interface OfflineExpense {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
@@ -26,6 +28,9 @@ export interface OfflineExpense {
   notes?: string | null | undefined;
   currency?: string | null | undefined;
 }
+
+/** What the books keep of the terms themselves, as columns of `expenses` and in all that tells of one. */
+export type ExpenseColumns = WholeRow<OfflineExpense, 'paymentMethod' | 'expenseAccountCode' | 'cashAccountId'>;
 
 /** Records on this device what was spent from the cash in hand or the bank. */
 export function offlineExpense(local: LocalBook, expense: OfflineExpense): OutboxOperation {
@@ -64,7 +69,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
       ...terms,
       expense_account_id: accountId,
       cash_account_id: toldAccount(book, paidFrom),
-    },
+    } satisfies WholeRow<OfflineExpense>,
     apply(db) {
       const paidFromId = paidFrom?.id ?? accountByCode(db, tenantId, MONEY_HEADS[method]);
       const spentOn = accountId ?? accountByCode(db, tenantId, code);
@@ -81,7 +86,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
         notes: terms.notes,
         expense_no_provisional: book.provisional,
         created_at: new Date().toISOString(),
-      });
+      } satisfies ExpenseColumns);
       postEntry(book, db, {
         id: uuidv7(),
         entryDate: date,

@@ -1,4 +1,5 @@
 import { WAYS_TO_PAY } from '../../accounting-core/ways-to-pay.ts';
+import type { Whole } from '../../shared/whole.ts';
 import type { OfflinePayment } from './payment.ts';
 import { readPayload } from './read-payload.ts';
 
@@ -32,5 +33,5 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
         one.whole('amount_minor') ?? 0,
       ]),
     ),
-  };
+  } satisfies Whole<OfflinePayment>;
 }

@@ -1,6 +1,7 @@
 import { AccountCode } from '../../accounting-core/chart.ts';
 import { isWayToPay, type WayToPay } from '../../accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
+import type { WholeRow } from '../../shared/whole.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, MutationSpec, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
@@ -18,6 +19,7 @@ import {
 } from './posting.ts';
 import { accountOfPayment, usualAccountId } from './usual-account.ts';
 
+/** What a further field needs, the compiler names: see `sale-terms.ts`. */
 export interface OfflinePayment {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
@@ -44,6 +46,12 @@ export interface OfflinePayment {
   /** A device has already taken or paid the money. What is no longer due on the document stays on the party's account. */
   isFromDevice?: boolean | undefined;
 }
+
+/** What the books keep of the terms themselves, as columns of `payments` and in all that tells of one. */
+export type PaymentColumns<Left extends keyof OfflinePayment = never> = WholeRow<
+  OfflinePayment,
+  'saleId' | 'purchaseId' | 'allocationPolicy' | 'settledOnDevice' | 'isFromDevice' | Left
+>;
 
 const MAX_REFERENCE = 200;
 
@@ -130,7 +138,7 @@ export function writeOfflinePayment<Written>(
     method,
     cash_account_id: cashAccountId,
     reference,
-  };
+  } satisfies PaymentColumns;
   const payload = {
     ...terms,
     allocation_policy: named ? 'named' : allocationPolicy,

@@ -1,3 +1,4 @@
+import type { Whole } from '../../shared/whole.ts';
 import { replacedIn } from './instead.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
 import { readPayload } from './read-payload.ts';
@@ -26,5 +27,5 @@ export function purchaseFromPayload(payload: unknown): OfflinePurchase {
     keepsCount: purchase.answer('keeps_count'),
     replaces: replacedIn(purchase),
     items,
-  };
+  } satisfies Whole<OfflinePurchase, 'taxMinor' | 'pharmacyPolicy'>;
 }

@@ -1,8 +1,15 @@
+import type { WholeRow } from '../../shared/whole.ts';
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
 import { replacedPayload } from './instead.ts';
 import { ifStated } from './posting.ts';
 import type { PurchasePlan } from './purchase-posting.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
+
+/** What isn't always sent. */
+type SentApart =
+  | ('id' | 'pharmacyPolicy' | 'keepsCount' | 'replaces')
+  | ('warehouseId' | 'purchaseDate' | 'currency')
+  | ('taxRatePpm' | 'taxMinor');
 
 /**
  * What the server is sent: the purchase as it was stated, from which the server calculates again, and the device's
@@ -47,5 +54,5 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
         acquisition_cost_minor: plan.acquisitionMinor,
       },
     }),
-  };
+  } satisfies WholeRow<OfflinePurchase, SentApart>;
 }

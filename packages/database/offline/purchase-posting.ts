@@ -6,6 +6,7 @@ import { exactToNumber } from './exact-amounts.ts';
 import { postEntry } from './post-entry.ts';
 import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PricedPurchase, PricedPurchaseLine } from './purchase-pricing.ts';
+import type { PurchaseColumns } from './purchase-terms.ts';
 
 /** A purchase that is ready to be written. */
 export interface PurchasePlan extends PricedPurchase {
@@ -38,7 +39,7 @@ export function insertPurchase(book: Posting, db: SqliteLike, plan: PurchasePlan
     status: 'posted',
     bill_no_provisional: book.provisional,
     created_at: now,
-  });
+  } satisfies PurchaseColumns);
   for (const [at, line] of plan.lines.entries()) {
     const { productId, unitCostMinor } = line.item;
     const quantity = exactToNumber(line.qtyScaled, 'Purchase quantity');

@@ -1,7 +1,11 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
+import type { WholeRow } from '../../shared/whole.ts';
 import type { Replaced } from './instead.ts';
 
-/** A purchase as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. */
+/**
+ * A purchase as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. What a further
+ * field needs, the compiler names: see `sale-terms.ts`.
+ */
 export interface OfflinePurchase {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
@@ -25,6 +29,12 @@ export interface OfflinePurchase {
   replaces?: Replaced | null | undefined;
   items: readonly PurchaseItem[];
 }
+
+/** What the books keep of the terms themselves, as columns of `purchases` and in all that tells of one. */
+export type PurchaseColumns<Left extends keyof OfflinePurchase = never> = WholeRow<
+  OfflinePurchase,
+  'taxCode' | 'taxRatePpm' | 'priceMode' | 'pharmacyPolicy' | 'keepsCount' | 'replaces' | 'items' | Left
+>;
 
 export interface PurchaseItem {
   /** The line's id in the document, where it has one already. */

@@ -1,4 +1,5 @@
 import { WAYS_TO_PAY } from '../../accounting-core/ways-to-pay.ts';
+import type { Whole } from '../../shared/whole.ts';
 import { replacedIn } from './instead.ts';
 import { type PayloadReader, readPayload } from './read-payload.ts';
 import type { OfflineSale } from './sale-terms.ts';
@@ -70,5 +71,5 @@ export function saleFromPayload(
               cashAccountId: source.text('cash_account_id') ?? '',
             })),
           },
-  };
+  } satisfies Whole<OfflineSale, 'hasLineDiscounts' | 'pharmacyPolicy'>;
 }

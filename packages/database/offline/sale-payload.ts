@@ -1,4 +1,5 @@
 import { isWayToPay } from '../../accounting-core/ways-to-pay.ts';
+import type { WholeRow } from '../../shared/whole.ts';
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
 import { replacedPayload } from './instead.ts';
 import { ifStated } from './posting.ts';
@@ -12,6 +13,13 @@ import {
   type SaleReceipt,
   type ServiceLine,
 } from './sale-terms.ts';
+
+/** What isn't always sent, or under other names. */
+type SentApart =
+  | ('id' | 'hasLineDiscounts' | 'pharmacyPolicy' | 'keepsCount' | 'replaces')
+  | ('cashAccountId' | 'warehouseId' | 'saleDate' | 'currency')
+  | ('taxCode' | 'priceMode' | 'taxRatePpm' | 'taxMinor')
+  | ('receipt' | 'serviceLines');
 
 /**
  * What the server is sent: the sale as it was stated, from which the server calculates again, and the device's figures
@@ -52,7 +60,7 @@ export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, 
     ...(plan && {
       client_computed: { total_minor: plan.totalMinor, cogs_minor: plan.costMinor, tax_minor: plan.taxMinor },
     }),
-  };
+  } satisfies WholeRow<OfflineSale, SentApart>;
 }
 
 function serviceItem(line: ServiceLine, isDocument: boolean, planned?: PlannedService) {

@@ -10,7 +10,7 @@ import { type EntryLine, postEntry } from './post-entry.ts';
 import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PlannedProduct, PlannedService } from './sale-lines.ts';
 import type { PricedSale } from './sale-pricing.ts';
-import { type OfflineSale, taxCodeOf } from './sale-terms.ts';
+import { type OfflineSale, type SaleColumns, taxCodeOf } from './sale-terms.ts';
 
 /** A sale that is ready to be written. */
 export interface SalePlan extends PricedSale {
@@ -51,7 +51,7 @@ export function insertSale(book: Posting, db: SqliteLike, plan: SalePlan): void 
     created_at: new Date().toISOString(),
     notes: terms.notes ?? null,
     due_date: terms.dueDate || null,
-  });
+  } satisfies SaleColumns);
 
   const common = (line: PlannedProduct | PlannedService) => ({
     id: line.id,

@@ -1,8 +1,14 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
 import type { WayToPay } from '../../accounting-core/ways-to-pay.ts';
+import type { WholeRow } from '../../shared/whole.ts';
 import type { Replaced } from './instead.ts';
 
-/** A sale as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. */
+/**
+ * A sale as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million.
+ *
+ * A further field begins here, and the compiler names what else it needs: where terms are read and sent, the row of the book, the
+ * feed and its way into another device, and what papers show. Its column is a new step in `packages/database/migrations.ts`.
+ */
 export interface OfflineSale {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
@@ -39,6 +45,14 @@ export interface OfflineSale {
   /** Money received from the customer with the sale. */
   receipt?: SaleReceipt | null | undefined;
 }
+
+type NotInItsRow =
+  | ('calculationVersion' | 'hasLineDiscounts' | 'pharmacyPolicy' | 'keepsCount' | 'replaces')
+  | ('paymentMethod' | 'cashAccountId' | 'taxRatePpm' | 'taxCode' | 'priceMode')
+  | ('items' | 'serviceLines' | 'receipt');
+
+/** What the books keep of the terms themselves, as columns of `sales` and in all that tells of one. */
+export type SaleColumns<Left extends keyof OfflineSale = never> = WholeRow<OfflineSale, NotInItsRow | Left>;
 
 interface SaleLineTerms {
   /** The line's id in the document, where it has one already. */

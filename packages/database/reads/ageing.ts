@@ -1,3 +1,4 @@
+import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 import { sum } from '../../shared/decimal.ts';
 import type { AgeingTarget } from './ageing-targets.ts';
 import { compareText, dayNumber, minorOfDigits } from './ageing-values.ts';
@@ -19,7 +20,7 @@ export interface AgeingFact {
   targets: readonly AgeingTarget[];
 }
 
-/** What is owed by days past due: up to 30 (less the credit that is left over), up to 60, up to 90, and longer. */
+/** What is owed in each of `AGEING_BANDS`; the first is less the credit that is left over. */
 export type AgeingBands = [bigint, bigint, bigint, bigint];
 
 /** Documents that a credit can settle, under the kind by which allocations call them. */
@@ -87,7 +88,10 @@ function ageParty(entries: readonly Entry[], reversed: ReadonlySet<string>, toda
 
   const unapplied = settleDocuments(charges, credits);
   const bands: AgeingBands = [-settle(charges, unapplied), 0n, 0n, 0n];
-  for (const { open, dueDay } of charges) bands[bandOf(today - dueDay)] += open;
+  for (const { open, dueDay } of charges) {
+    const band = AGEING_BANDS.findIndex(({ until }) => today - dueDay <= until);
+    bands[band as 0 | 1 | 2 | 3] += open;
+  }
   if (sum(bands) !== total) throw new Error('Ageing does not reconcile to the ledger');
   return bands;
 }
@@ -125,12 +129,6 @@ function settle(charges: readonly Charge[], amount: bigint): bigint {
     charge.open = 0n;
   }
   return left;
-}
-
-function bandOf(daysPastDue: number): 0 | 1 | 2 | 3 {
-  if (daysPastDue <= 30) return 0;
-  if (daysPastDue <= 60) return 1;
-  return daysPastDue <= 90 ? 2 : 3;
 }
 
 function addTo<Item>(groups: Map<string, Item[]>, key: string, item: Item): void {

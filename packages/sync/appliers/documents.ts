@@ -1,4 +1,7 @@
 import { insert, insertAll } from '../../database/insert.ts';
+import type { ExpenseColumns } from '../../database/offline/expense.ts';
+import type { PaymentColumns } from '../../database/offline/payment.ts';
+import type { PurchaseColumns } from '../../database/offline/purchase-terms.ts';
 import type { SqliteLike, SqlValue } from '../../database/sqlite-like.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import type { SyncChange } from '../wire.ts';
@@ -38,7 +41,7 @@ export const applyPurchase: Apply = (db, change) => {
     status: optionalText(payload.status) ?? 'posted',
     bill_no_provisional: 0,
     ...signedBy(change),
-  };
+  } satisfies PurchaseColumns;
   if (deferNonCreatePending(db, 'purchase', id, change)) return WAITS;
   if (isHeld(db, 'purchases', 'bill_no', id, change)) return undefined;
 
@@ -106,7 +109,7 @@ export const applyPayment: Apply = (db, change) => {
     reference: optionalText(payload.reference),
     payment_no_provisional: 0,
     ...signedBy(change),
-  };
+  } satisfies PaymentColumns;
   upsert(db, 'payments', payment, { created_at: new Date().toISOString() });
   for (const table of ['payment_allocations', 'payment_document_allocations']) {
     db.run(`DELETE FROM ${table} WHERE tenant_id = ? AND payment_id = ?`, [tenant_id, id]);
@@ -177,7 +180,7 @@ export const applyExpense: Apply = (db, change) => {
     notes: optionalText(payload.notes),
     expense_no_provisional: 0,
     ...signedBy(change),
-  };
+  } satisfies ExpenseColumns;
   if (deferNonCreatePending(db, 'expense', id, change)) return WAITS;
   if (isHeld(db, 'expenses', 'expense_no', id, change)) return undefined;
   upsert(db, 'expenses', expense, { created_at: new Date().toISOString() });

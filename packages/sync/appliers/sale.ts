@@ -1,5 +1,6 @@
 import { insertAll } from '../../database/insert.ts';
 import { negated } from '../../database/offline/exact-amounts.ts';
+import type { SaleColumns } from '../../database/offline/sale-terms.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../database/sqlite-like.ts';
 import { messageOf } from '../../shared/message-of.ts';
 import type { SyncChange } from '../wire.ts';
@@ -102,7 +103,7 @@ function readHeader(payload: Payload) {
     tax_minor: requiredSqlInteger(payload.tax_minor, 'Sale tax'),
     total_minor: requiredSqlInteger(payload.total_minor, 'Sale total'),
     cogs_minor: requiredSqlInteger(payload.cogs_minor, 'Sale COGS'),
-  };
+  } satisfies SaleColumns;
 }
 
 const readLines = (db: SqliteLike, table: 'sale_items' | 'sale_service_items', tenantId: string, saleId: string) =>

@@ -15,6 +15,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { CLS } from '../../shared/account-classes.ts';
+import { REGROUPED } from '../../shared/fiscal-periods.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type AccountRow, headName, headText, readAccountRow, TYPES } from './account-row.ts';
 
@@ -95,6 +96,10 @@ async function openExisting(page: Page, id: string, { rows, changed }: Around): 
       return { type: account.type, ...bodyOf(typed), active: typed.has('active') ? 1 : 0 };
     },
     async save(body) {
+      const isRegrouped =
+        body.sub_classification !== account.sub_classification || body.parent_id !== account.parent_id;
+      if (account.in_closed_books && isRegrouped && !(await confirmReviewedAction(dialog.active, REGROUPED)))
+        throw new Error('Nothing was changed.');
       const answer = await dialog.put(path, body);
       if (!isRecord(answer) || !sameId(answer.id, id)) throw new Error(UNCONFIRMED);
     },

@@ -33,6 +33,7 @@ import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
+import { proposeDueDate } from '../trade/due-date.ts';
 import { openPostedDocument, PAID_NOTE } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { followDay, MOST_LINES, type Pricing, priceLine, priceLines, taxPercentOn } from '../trade/trade-line.ts';
@@ -137,6 +138,8 @@ export async function billModal(
         },
       });
       followDay(part(form, '[name="issue_date"]'), lists.rates, () => lines.all());
+      if (!bill)
+        proposeDueDate(form, lists.suppliers, { party: 'party_id', day: 'issue_date', usualDays: DAYS_TO_PAY });
       part(form, '[data-add]').addEventListener('click', () => {
         if (lines.all().length < MOST_LINES) lines.add(newLine());
         else ui.toast('A bill supports up to 100 lines', 'warn');

@@ -8,11 +8,11 @@ import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { markSaved } from '../../shared/dismissal.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { USUAL_DISCOUNT_BPS } from '../../shared/roles.ts';
 import { settingsMarkup } from '../settings/read-only.ts';
 import { openSection } from './section.ts';
 
-/** Hundredths of a per cent; what holds as long as nobody has chosen. */
-const USUAL_BPS = '1000';
+/** Hundredths of a percent. */
 const WHOLE_BPS = 10_000n;
 
 /** What a cashier may do on price. Nothing can be saved before the present rules are known. */
@@ -58,7 +58,7 @@ export async function openCounterControls(page: Page, host: HTMLElement): Promis
 
 /** As a person writes it: 10, 12.50. */
 export const percentOf = (bps: unknown): string =>
-  writeDecimal(BigInt(/^\d+$/.test(String(bps)) ? String(bps) : USUAL_BPS), 2).replace(/\.00$/, '');
+  writeDecimal(BigInt(/^\d+$/.test(String(bps)) ? String(bps) : USUAL_DISCOUNT_BPS), 2).replace(/\.00$/, '');
 
 /** Nothing where it isn't a per cent from 0 to 100 with at most two decimals. */
 export function bpsOf(percent: string): bigint | undefined {

@@ -4,39 +4,29 @@ import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
-import { type Fields, fieldsOf, isIdentityText, isList, must } from '../../services/answers/answer-reading.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
+import type { Fields } from '../../services/answers/answer-reading.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
-import { validators } from '../../services/response-validators.ts';
-import { askedFor, RUNNING_PERIOD } from '../../services/reviews/fiscal-period-review.ts';
+import {
+  closingNotes,
+  type FiscalPeriod,
+  namesOf,
+  readFiscalPeriods,
+} from '../../services/reviews/fiscal-period-review.ts';
+import { changedWith } from '../../shared/fiscal-periods.ts';
 import { openSection } from './section.ts';
-
-interface FiscalPeriod {
-  readonly id: string;
-  readonly kind: string;
-  readonly parentId: unknown;
-  readonly name: string;
-  readonly startDate: string;
-  readonly endDate: string;
-  readonly status: string;
-  /** How many requests for approval count in it. */
-  readonly asked: number;
-  /** Wages of its days that aren't posted yet. */
-  readonly waiting: readonly unknown[];
-}
 
 const UPDATED = 'Periods updated';
 /** Nobody but the till itself knows what it has still to send. */
 const TILLS =
   'First connect every phone and till that sold offline: what they send afterwards for these days is refused.';
 
-const WAGES_WAIT = 'Wages that aren’t posted yet: {names}. Afterwards they are posted in the next open month.';
+const LATER_CHANGE = 'What is entered in it changes the statements of closed periods after it, too: {names}.';
 
 /** The years of the books and their months, which are closed once they are done. */
 export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<void> {
   let periods: readonly FiscalPeriod[] = [];
   const section = openSection(page, host, 'Periods could not be loaded:', async () => {
-    periods = validators.requiredArray(await page.get('/fiscal-periods'), 'GET /fiscal-periods').map(readPeriod);
+    periods = await readFiscalPeriods(page);
     return periodsMarkup(periods);
   });
   const act = (id: string, action: string, body: Fields = {}) =>
@@ -44,14 +34,8 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
   /** Names the period: the buttons of twelve months look alike. */
   const askFirst = (action: string, question: Question) => async (id: string) => {
     const period = periods.find((one) => one.id === id);
-    const isRunning = period !== undefined && period.endDate >= fiscalToday();
-    const names = period?.waiting.join(', ');
-    const wages = names && say([WAGES_WAIT, { names }]);
-    const requests = askedFor(period?.asked);
-    const asked = requests && say(requests);
-    const message = [period?.name, isRunning && say(RUNNING_PERIOD), asked, wages, question.message]
-      .filter(Boolean)
-      .join('\n');
+    const notes = period ? closingNotes(periods, period).map(say) : [];
+    const message = [period?.name, ...notes, question.message].filter(Boolean).join('\n');
     if (await confirmReviewedAction(page.active, { ...question, message })) await act(id, action);
   };
 
@@ -69,29 +53,15 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
       danger: true,
     }),
     async reopen(id) {
-      const words = { label: say('Reason'), hint: '', confirmText: say('Reopen'), max: 500 };
+      const period = periods.find((one) => one.id === id);
+      const changed = period ? changedWith(periods, period) : [];
+      const message = changed.length > 0 ? say([LATER_CHANGE, { names: namesOf(changed) }]) : '';
+      const words = { message, label: say('Reason'), hint: '', confirmText: say('Reopen'), max: 500 };
       const reason = await ui.reasonPrompt(say('Why reopen this period? (at least 8 characters)'), words);
       if (reason && page.active()) await act(id, 'reopen', { reason });
     },
   });
   await section.load();
-}
-
-const identity = must(isIdentityText, 'A period lacks its name.');
-
-function readPeriod(row: unknown): FiscalPeriod {
-  const { id, kind, parentId, name, startDate, endDate, status, asked, waiting } = fieldsOf(row);
-  return {
-    id: identity(id),
-    kind: String(kind ?? 'year'),
-    parentId,
-    name: identity(name),
-    startDate: String(startDate),
-    endDate: String(endDate),
-    status: String(status),
-    asked: Number(asked ?? 0),
-    waiting: isList(waiting) ? waiting : [],
-  };
 }
 
 function periodsMarkup(periods: readonly FiscalPeriod[]): string {
@@ -116,14 +86,14 @@ const ACTIONS: Readonly<Record<string, readonly (readonly [action: string, label
   closed: [['reopen', 'Reopen']],
 };
 
-function periodMarkup({ id, name, startDate, endDate, status }: FiscalPeriod): string {
+function periodMarkup({ id, name, start, end, status }: FiscalPeriod): string {
   const hint = (label: string): Phrase => `${say(label)}: ${name}`;
   const buttons = (ACTIONS[status] ?? []).map(([action, label]) =>
     rowAction(action, label, { hint: hint(label), posts: `/fiscal-periods/:id/${action}` }),
   );
   return html`<div class="periods__one" data-record="${id}">
     <b>${ownText(name)}</b>
-    <span class="muted" data-no-i18n>${fmt.date(startDate)} – ${fmt.date(endDate)}</span>
+    <span class="muted" data-no-i18n>${fmt.date(start)} – ${fmt.date(end)}</span>
     ${badge(status, status === 'open' ? 'ok' : 'plain')}
     <span class="row-actions">${safeHtml(buttons.join(''))}</span>
   </div>`;

@@ -6,6 +6,7 @@ import { documentLease } from '../../services/document-delivery.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { inWholeMoney, moneyWords, namesPart } from '../../shared/instructions/currency-words.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -46,13 +47,15 @@ const MOST_DIGITS = 64;
 
 /** Null for words about something else. Fails with a sentence where an amount, a currency or what it was for doesn't fit. */
 export function voiceFinancialCommand(text: string, currency: string, asOf: string): DictatedMoney | null {
-  const said = text.trim().toLowerCase();
+  const said = inWholeMoney(text.trim().toLowerCase(), currency);
   const [begin = '', method = 'cash', kind] = said.match(MONEY) ?? [];
   const [, sign, amount = '', rest = ''] = said.slice(begin.length).match(/^(\$?)(\S*)\s*(.*)$/s) ?? [];
   if (!begin || !(sign || amount)) return null;
 
   const [word = ''] = rest.split(/\s/, 1);
-  const labels = [...(sign ? ['USD'] : []), ...currencyOf(word, asOf)];
+  if (namesPart(`${amount} ${word}`)) throw new Error('Dictate an exact positive amount in the book currency');
+  const isOwn = new RegExp(`^(?:${moneyWords(currency) || '$'})$`).test(word);
+  const labels = [...(sign ? ['USD'] : []), ...(isOwn ? [currency] : currencyOf(word, asOf))];
   if (new Set(labels).size > 1) throw new Error('The dictated currency labels disagree');
   const [label = currency] = labels;
   if (label !== currency) {

@@ -27,9 +27,11 @@ import { accountTitle } from '../../services/ledger/account-name.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
+import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { proposeDueDate } from '../trade/due-date.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { followDay, MOST_LINES, type Pricing, priceLines, type TradeLine, taxPercentOn } from '../trade/trade-line.ts';
@@ -151,6 +153,8 @@ export async function invoiceModal(
       const first = invoice ? savedLines(invoice) : linesOf(instruction);
       showLines(held.intent?.lines ?? first);
       followDay(issued, lists.rates, () => lines.all(), showDay);
+      if (!invoice)
+        proposeDueDate(form, lists.customers, { party: 'party_id', day: 'issue_date', usualDays: DAYS_TO_PAY });
       part(form, '[data-add]').addEventListener('click', () => {
         if (lines.all().length < MOST_LINES)
           lines.add({ ...blankLine(), price_mode: lines.all().at(-1)?.price_mode ?? 'exclusive' });

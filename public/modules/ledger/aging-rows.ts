@@ -1,8 +1,8 @@
+import { AGEING_BANDS } from '../../../packages/shared/ageing-bands.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { fieldsOf, isText, refuse } from '../../services/answers/answer-reading.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { validators } from '../../services/response-validators.ts';
-import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 
 export const AGING = {
   customer: {

@@ -5,7 +5,7 @@ import { html } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { reversalDay } from '../../services/reviews/reversal-day.ts';
+import { readReversal } from '../../services/reviews/reversal-day.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { costText } from './order-row.ts';
 
@@ -54,12 +54,12 @@ export async function reviewProductionCompletion(
         throw new Error('The actual completion changed or already reversed. Review its production history.');
       }
       const day = String(completion.completed_date ?? draft.date);
-      const date = await reversalDay({ get }, { day, id });
+      const known = await readReversal({ get }, { day, id });
       const values = {
         order: order_no,
         quantity,
         cost: costText(cost, currency),
-        date,
+        date: known.day,
       };
       return {
         title: 'Review production completion reversal',
@@ -73,7 +73,7 @@ export async function reviewProductionCompletion(
           refusal: 'Give a correction reason of at least eight characters.',
         },
         danger: true,
-        takesBack: { day, id, known: date },
+        takesBack: { day, id, known },
         texts: {
           send: 'Review reversal',
           retry: 'Retry same reversal',
@@ -86,7 +86,7 @@ export async function reviewProductionCompletion(
           return {
             key: `production-completion-reversal-${reversalId}`,
             path: `/production-completions/${id}/reverse`,
-            body: { id: reversalId, reason, expected_reversal_date: date },
+            body: { id: reversalId, reason, expected_reversal_date: known.day },
           };
         },
         question: () => ({

@@ -12,6 +12,8 @@
  *  5. What draws a page is a function like any other, and has its row in `renders.ts`. A change of the book names no page: it
  *     says `persist()`, or `queue()` when there is something to send, and then tells the person by `saySaved('…')`.
  *  6. It stands in the list of `offline-app.ts`, in its place. A field of its own in `S`: see `ShellSettings`.
+ *  7. Some functions lie in `public/services`, published by a global name such as `DodevaVhellGstUI`: a section offers them
+ *     by `shellForwarder`, which fetches them at each call (`public/shared/shell-function-module.ts`).
  */
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Platform } from '../../platform/platform.ts';

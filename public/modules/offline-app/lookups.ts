@@ -1,4 +1,5 @@
 import { documentMoney } from '../../services/values/shell-document-money.ts';
+import { periodsOf } from '../../shared/fiscal-periods.ts';
 import { frontOf, makerOf } from '../../shared/put-off.ts';
 import { shellForwarder } from '../../shared/shell-function-module.ts';
 import type {
@@ -124,8 +125,12 @@ export function installLookups(shell: Shell): LookupFunctions {
     closedPeriodFor(date) {
       const day = date?.slice(0, 10);
       if (!day) return null;
-      const holds = ({ from, to }: FiscalPeriod) => from.slice(0, 10) <= day && day <= to.slice(0, 10);
-      return D.periods?.find((period) => period.st !== 'open' && holds(period)) ?? null;
+      const periods = (D.periods ?? []).map((period) => ({
+        start: period.from.slice(0, 10),
+        end: period.to.slice(0, 10),
+        period,
+      }));
+      return periodsOf(day, periods).find(({ period }) => period.st !== 'open')?.period ?? null;
     },
 
     partyLabel(list, party) {

@@ -95,7 +95,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   actions: { draws: [['renderActionCentre']], redraw: 'server' },
   // What is being chosen there stays when the book changes.
   capabilities: { draws: [], asks: [['renderMerchantCapabilities']] },
-  setup: { draws: [['renderDailySetup']], redraw: 'always' },
+  setup: { draws: [['renderDailySetup']], redraw: 'always', asks: [['exchangeOwnChoices']] },
 };
 
 /** The line below the business's name, the top bar, the marks of what waits to be sent, and the counts in the menu. */

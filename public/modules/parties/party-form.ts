@@ -165,7 +165,7 @@ const termsField = (kind: PartyKind, { credit_limit = '', payment_terms_days = '
   kind === 'customers'
     ? html`<label class="f">${inMarkup(['Credit limit · {currency}', { currency }])}
         <input name="credit_limit" inputmode="decimal" autocomplete="off" dir="ltr" value="${credit_limit}">
-        <small class="hint">${inMarkup('Leave empty to remove the limit. Zero permits no additional credit.')}</small></label>`
+        <small class="hint">${inMarkup('Without a credit limit, the counter sells nothing to this customer on account.')}</small></label>`
     : html`<label class="f">${inMarkup('Payment terms · whole days')}
         <input name="payment_terms_days" type="number" min="0" max="${MOST_DAYS}" step="1" value="${payment_terms_days}">
         <small class="hint">${inMarkup('Leave empty to clear the terms. Existing document due dates stay unchanged.')}</small></label>`;

@@ -69,12 +69,13 @@ const TABLE = recordTable<Advance>('Outstanding advances', [
   { title: 'Status', cell: ({ status }) => badge(String(status ?? '—').replaceAll('_', ' ')) },
   {
     title: 'Actions',
-    cell({ status, outstanding_minor }) {
+    cell({ status, outstanding_minor, principal_minor }) {
       if (status !== 'open' || minor(outstanding_minor) === 0n) return '';
+      const isWhole = minor(outstanding_minor) === minor(principal_minor);
       return rowActions(
         rowAction('repay', 'Paid back', { posts: '/payroll/advances/:id/repay' }),
         rowAction('write-off', 'Write off', { posts: '/payroll/advances/:id/write-off' }),
-        rowAction('reverse', 'Reverse', { posts: '/payroll/advances/:id/reverse' }),
+        isWhole ? rowAction('reverse', 'Reverse', { posts: '/payroll/advances/:id/reverse' }) : '',
       );
     },
   },

@@ -1,13 +1,14 @@
 import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { salesTaxIn } from '../../../packages/shared/countries.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { writeList, writeText } from '../../core/write-list.ts';
-import { html, safeHtml } from '../../core.ts';
+import { html, safeHtml, state } from '../../core.ts';
 import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { cartChange, cartPaymentAmount } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { posMoney } from '../../services/till/shell-pos-money.ts';
-import { cashChip, linesOf, tellSale } from '../../services/till/till-parts.ts';
+import { cashChip, linesOf, taxOnGoods, tellSale } from '../../services/till/till-parts.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { OTHER_RATE_CODE } from '../../shared/other-tax-rate.ts';
 import type { BillForm } from './bill-form.ts';
@@ -83,7 +84,8 @@ export function drawFigures(page: TillPage, form: BillForm, sale: ShownSale): vo
   const chips = posMoney.tenders(minor(total), pageMoney(), currency);
   // More than it costs is given in cash only.
   writeList(part(page, '[data-quick]'), chips.slice(0, method === 'Cash' ? undefined : 1).map(cashChip));
-  if (tax) tell(root.querySelector('[data-tax-name]'), taxName(tax));
+  if (tax)
+    tell(root.querySelector('[data-tax-name]'), taxOnGoods(salesTaxIn(state.settings.country_code), tax.percent));
   label(page, form, money(total));
   paint(root, {
     subtotal: money(figures.subtotal),
@@ -134,8 +136,6 @@ export function drawLineCount({ root }: TillPage, count: number): void {
   tell(root.querySelector('[data-lines]'), ...linesOf(count));
   writeText(root.querySelector('[data-count]'), count > 0 ? String(count) : '');
 }
-
-const taxName = ({ percent }: PosTaxTerms): Phrase => ['GST ({rate}% on taxable items)', { rate: percent }];
 
 /** Writes only what is new, and tells whether it was: a screen reader says a text again whenever it is written. */
 function write(place: HTMLElement, text: Phrase): boolean {

@@ -152,12 +152,11 @@ export const pricedLine = ({ unit_price, qty }: CartLine, day: string): string =
   `${fmt.amount(unit_price, undefined, day)} × ${qty}`;
 
 export function cartRow(line: CartLine, day: string, total: string, hasRate: boolean): string {
-  const { name, unit, stock, back } = line;
-  const kind = isService(line) ? 'Service · no stock' : 'Non-stock item';
-  // Of what comes back with a sale, nobody knows yet how much there is besides.
-  const isUncounted = hasRate && stock === undefined && !back;
+  const { name, unit } = line;
+  const kind = isService(line) ? 'Service · no stock' : line.is_non_stock && 'Non-stock item';
   const known = hasRate ? say(unit) : pricedLine(line, day);
-  const about = isUncounted ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-about data-no-i18n>${known}</bdi>`);
+  const about =
+    hasRate && kind ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-about data-no-i18n>${known}</bdi>`);
   const rate = html`<input class="rate-in num" type="text" inputmode="decimal" autocomplete="off" aria-label="Rate" data-no-voice />`;
   return html`<div class="cart-row" data-line="${soldId(line)}" data-parts>
     <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>

@@ -16,6 +16,8 @@ export interface TillProduct {
   /** What there is of the product; absent where nobody counts it. */
   readonly stock?: string | undefined;
   readonly isInStock: boolean;
+  /** It never lies in any stock. What is only sold before it is counted does. */
+  readonly isNonStock: boolean;
   readonly isZeroRated: boolean;
   /** It is taxed, but not at the usual rate. */
   readonly hasOtherRate: boolean;
@@ -34,8 +36,8 @@ export function readProducts(answer: unknown): TillProduct[] {
       const stock = text('counter_qty_exact', 'sellable_qty_exact', 'sellable_qty', 'stock_qty_exact', 'stock_qty');
       const isThere = Number(stock) > 0;
       // Some goods are sold before anybody has entered what there is of them.
-      const isCounted =
-        row.track_stock !== false && row.track_stock !== 0 && (isThere || row.negative_stock !== 'allow');
+      const isNonStock = row.track_stock === false || row.track_stock === 0;
+      const isCounted = !isNonStock && (isThere || row.negative_stock !== 'allow');
       return {
         id: text('id'),
         name: text('name'),
@@ -46,6 +48,7 @@ export function readProducts(answer: unknown): TillProduct[] {
         price: text('selling_price_exact', 'selling_price'),
         stock: isCounted ? stock : undefined,
         isInStock: !isCounted || isThere,
+        isNonStock,
         isZeroRated: row.tax_class === 'zero',
         hasOtherRate: row.has_other_rate === true,
       };
@@ -60,13 +63,14 @@ export function productNamed(text: string, found: readonly TillProduct[]): TillP
 }
 
 /** A line with one unit of the product. */
-export const productLine = ({ id, name, unit, stock, price, isZeroRated, hasOtherRate }: TillProduct): PosCartLine => ({
+export const productLine = ({ id, name, unit, stock, price, ...known }: TillProduct): PosCartLine => ({
   product_id: id,
   name,
   unit,
   stock,
   unit_price: price,
-  zero_rated: isZeroRated,
-  ...(hasOtherRate && { has_other_rate: true }),
+  zero_rated: known.isZeroRated,
+  ...(known.hasOtherRate && { has_other_rate: true }),
+  ...(known.isNonStock && { is_non_stock: true }),
   qty: '1',
 });

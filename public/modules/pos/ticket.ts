@@ -46,6 +46,8 @@ export interface PosCartLine extends BillLine {
   readonly product_id: string;
   /** Taxed at a rate that the till doesn't know. */
   readonly has_other_rate?: boolean | undefined;
+  /** It never lies in any stock. */
+  readonly is_non_stock?: boolean | undefined;
 }
 
 export interface ServiceCartLine extends BillLine {

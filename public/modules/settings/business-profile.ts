@@ -1,7 +1,7 @@
+import { countryOf } from '../../../packages/shared/countries.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { fileToDataUrl, html, safeHtml } from '../../core.ts';
-import { hasOneTaxNumber } from '../../services/papers/letterhead.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
 import { saveButton, settingField } from './fields.ts';
@@ -52,12 +52,12 @@ function markupOf(desk: SettingsDesk): string {
       <input type="file" accept="image/*" data-settings-field="logo"></label>
     <img alt="" width="96" ${safeHtml(logo ? html`src="${logo}"` : 'hidden')}>`;
   const code = safeHtml('dir="ltr"');
-  const isBritish = hasOneTaxNumber({ country_code: desk.value('country_code') });
-  const taxNumbers = isBritish
-    ? field('tax_id', 'VAT number', { max: 40, is: code })
-    : field('ntn', 'NTN', { max: 40, is: code }) + field('strn', 'STRN', { max: 40, is: code });
+  const { taxNumbers, ibanExample = '', hasRaast } = countryOf(desk.value('country_code'));
   // To whoever only reads here, an example would be the account of the business.
   const example = (text: string) => (desk.mayChange ? html`placeholder="${text}"` : '');
+  const taxNumberFields = taxNumbers.map(({ setting, name, example: one }) =>
+    field(setting, name, { max: 40, is: safeHtml(`dir="ltr" ${example(one)}`) }),
+  );
   return html`<form class="dialog">
     <p class="muted">${inMarkup('Who the business is. What you save here stands on the next document that is shown, printed or sent; files that were made before stay as they are.')}</p>
     ${safeHtml(picture)}
@@ -73,15 +73,15 @@ function markupOf(desk: SettingsDesk): string {
       ${safeHtml(field('legal_name', 'Registered name', { max: 160 }))}
       ${safeHtml(field('business_email', 'Email', { max: 254, is: safeHtml('type="email" dir="ltr"') }))}
       ${safeHtml(field('website', 'Website', { max: 200, is: code }))}
-      ${safeHtml(taxNumbers)}
+      ${safeHtml(taxNumberFields.join(''))}
       ${safeHtml(field('registration_number', 'Registration number', { max: 60, is: code }))}
     </div>
     ${safeHtml(field('document_footer', 'Footer note', { max: 500, isLong: true }))}
     <h4 aria-level="3">${inMarkup('Getting paid')}</h4>
     <p class="muted">${inMarkup('Shown on balance reminders with the amount and a reference. Payments are recorded by you when they arrive.')}</p>
     <div class="grid2">
-      ${safeHtml(isBritish ? '' : field('payment_raast_id', 'Raast ID', { is: safeHtml(`inputmode="tel" dir="ltr" ${example('03001234567')}`) }))}
-      ${safeHtml(field('payment_iban', 'IBAN', { is: safeHtml(`autocapitalize="characters" dir="ltr" ${example(isBritish ? 'GB33 BUKB 2020 1555 5555 55' : 'PK36 SCBL 0000 0011 2345 6702')}`) }))}
+      ${safeHtml(hasRaast ? field('payment_raast_id', 'Raast ID', { is: safeHtml(`inputmode="tel" dir="ltr" ${example('03001234567')}`) }) : '')}
+      ${safeHtml(field('payment_iban', 'IBAN', { is: safeHtml(`autocapitalize="characters" dir="ltr" ${example(ibanExample)}`) }))}
       ${safeHtml(field('payment_account_title', 'Account title', { max: 120 }))}
       ${safeHtml(field('payment_bank_name', 'Bank', { max: 120 }))}
     </div>

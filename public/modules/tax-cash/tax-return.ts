@@ -1,3 +1,4 @@
+import { isUnderUKLaw } from '../../../packages/shared/countries.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { readTaxCashTax, type TaxRate, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
@@ -21,7 +22,7 @@ export const taxReturn: PeriodReport = {
 
 function markupOf(report: TaxSummary): string {
   const { currency, to, output, input, net_tax, ledger, reconciled, tax_country } = report;
-  const hasBoxes = tax_country === 'GB';
+  const hasBoxes = isUnderUKLaw({ country_code: tax_country });
   const title = hasBoxes ? 'VAT on your documents' : tax_country ? taxReturnTitle(tax_country) : taxReturn.heading;
   const money = (amount: string) => fmt.money(amount, currency, to);
   const sideRows = (name: string, { rates }: TaxSide) => {

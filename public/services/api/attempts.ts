@@ -1,6 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { ApiError } from '../../shared/api-error.ts';
+import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
+import { isTaken } from '../../shared/expected-owner.ts';
 
 /** An answer that arrived, whatever its status. */
 export interface Answered {
@@ -20,6 +21,10 @@ export interface AttemptHooks {
 /** From the sending to the end of the answer. */
 const REQUEST_TIMEOUT_MS = 12_000;
 const READ_RETRY_DELAYS_MS = [250, 750];
+/** After so long without a word the line may be dead, and a browser goes on waiting on it. */
+const SILENT_MS = 3_000;
+/** On a slow line, what is longer would only be in its own way. */
+const SHORT_BODY = 32 * 1024;
 const TRY_AGAIN_ON: ReadonlySet<number> = new Set([502, 503, 504]);
 
 export const isRead = (method = 'GET'): boolean => method === 'GET' || method === 'HEAD';
@@ -28,7 +33,10 @@ export const isRead = (method = 'GET'): boolean => method === 'GET' || method ==
 export const isOfflineAnswer = ({ status }: Response, data: unknown): data is { error?: unknown } =>
   status === 503 && isRecord(data) && data.code === 'SERVER_UNREACHABLE' && data.offline === true;
 
-/** Sends requests: a read up to three times, a write once. When no answer comes, it says why in words for the person. */
+/**
+ * Sends requests: a read up to three times, a write once. On a line that fell silent both go again by themselves, if the server knows
+ * a repeat of the write by its key. When no answer comes, it says why in words for the person.
+ */
 export function createAttempts({ network, timers }: Pick<Platform, 'network' | 'timers'>) {
   let inFlight = 0;
 
@@ -63,13 +71,43 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
     inFlight += 1;
     hooks.onAttempt(index, inFlight);
     try {
-      return await read(await network.fetch(url, { ...request, signal: ending.signal }));
+      return await firstAnswer(url, { ...request, signal: ending.signal });
     } catch (error) {
       throw ending.signal.aborted ? ending.signal.reason : error;
     } finally {
       inFlight -= 1;
       stop();
+      // Of several sendings, the others are no longer waited for.
+      ending.abort();
       signal?.removeEventListener('abort', cancel);
+    }
+  }
+
+  /** The first sending goes on meanwhile: the line may only be slow. */
+  async function firstAnswer(url: string, request: RequestInit): Promise<Answered> {
+    const reads = isRead(request.method);
+    let begins = false;
+    const send = async () => {
+      const answer = await network.fetch(url, request);
+      begins = true;
+      return read(answer);
+    };
+    const goesOn = () => {
+      begins = false;
+      return new Promise<never>(() => {});
+    };
+    const sent = [send()];
+    if (!reads && !mayComeTwice(url, request)) return Promise.race(sent);
+    for (;;) {
+      const silence = timers.wait(SILENT_MS, request.signal ?? undefined);
+      const answered = await Promise.race([
+        ...sent,
+        silence.then(() => begins || globalThis.networkManager?.dropDead()),
+      ]);
+      if (typeof answered === 'object') return answered;
+      // A long report would only keep the server busy twice.
+      if (begins || (reads && !answered)) return Promise.race(sent);
+      sent.push(send().then((again) => (reads || settles(again) ? again : goesOn())));
     }
   }
 
@@ -96,6 +134,18 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
 export const SILENT_SERVER = 'You are online, but Zarlen’s server doesn’t answer. Try again in a moment.';
 
 export const cancelled = () => new DOMException('Cancelled', 'AbortError');
+
+/** Questions that are asked on the way to a posting. They post nothing themselves. */
+const QUESTION = /\/(?:submission-status|ai-entry\/commands\/reviews(?:\/[^/]+\/confirm)?)$/;
+
+const mayComeTwice = (url: string, { headers, body }: RequestInit): boolean =>
+  (QUESTION.test(url) || new Headers(headers).has('Idempotency-Key')) && String(body ?? '').length <= SHORT_BODY;
+
+/** Whether the answer to a repeat tells what became of the write: the first sending may be in work, or done before the session ended. */
+function settles({ answer: { status }, data }: Answered): boolean {
+  const { code } = Object(data) as { code?: unknown };
+  return status < 400 || (status !== 401 && !isTaken(code) && definiteRefusal({ status, code }));
+}
 
 /** An answer that breaks off is no answer; only a whole one can be malformed. */
 async function read(answer: Response): Promise<Answered> {

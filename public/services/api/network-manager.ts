@@ -30,6 +30,10 @@ declare global {
 }
 
 const ATTEMPT_MS = 5_000;
+/** As many lines to one server as a browser keeps for the next requests. */
+const LINES = 6;
+/** What has told nothing for so long on such a line is given up. */
+const DEAD_MS = 2_500;
 const JITTER = 0.1;
 
 /**
@@ -60,6 +64,7 @@ export class NetworkManager {
   readonly #platform: Platform;
   readonly #connection: ConnectionInfo | null;
   #check: Promise<void> | undefined;
+  #dropping: Promise<boolean> | undefined;
 
   constructor(platform: Platform, connection: ConnectionInfo | null = null) {
     this.#platform = platform;
@@ -152,6 +157,26 @@ export class NetworkManager {
     return this.isOnline;
   }
 
+  /**
+   * Makes room for new lines once the old ones have fallen silent, and says whether any had: a browser only lets go of a line on which
+   * something was given up, so each gets a question.
+   */
+  dropDead(): Promise<boolean> {
+    this.#dropping ??= this.#askOnEach().finally(() => {
+      this.#dropping = undefined;
+    });
+    return this.#dropping;
+  }
+
+  async #askOnEach(): Promise<boolean> {
+    const [endpoint] = this.checkEndpoints;
+    const address = globalThis.__zarlenApiUrl?.(endpoint) ?? endpoint;
+    const answers = await Promise.allSettled(Array.from({ length: LINES }, () => this.#ask(address, DEAD_MS)));
+    const silent = answers.filter(({ status }) => status === 'rejected').length;
+    if (silent === LINES) send(this.#platform.page, 'zarlen:lines-needed');
+    return silent > 0;
+  }
+
   async #look(): Promise<void> {
     this.checkInProgress = true;
     try {
@@ -193,12 +218,12 @@ export class NetworkManager {
     return false;
   }
 
-  async #ask(address: string): Promise<boolean> {
+  async #ask(address: string, withinMs = ATTEMPT_MS): Promise<boolean> {
     const { network, timers } = this.#platform;
     const silence = new AbortController();
-    const stop = timers.after(ATTEMPT_MS, () => silence.abort(new Error('The server did not answer in time.')));
+    const stop = timers.after(withinMs, () => silence.abort(new Error('The server did not answer in time.')));
     try {
-      const { ok, headers } = await network.fetch(address, { cache: 'no-cache', signal: silence.signal });
+      const { ok, headers } = await network.fetch(address, { cache: 'no-store', signal: silence.signal });
       // A network that wants a sign-in of its own answers everything with its page.
       return ok && !headers.get('content-type')?.includes('text/html');
     } finally {

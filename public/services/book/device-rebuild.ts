@@ -1,6 +1,7 @@
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { SyncManifest } from '../../../packages/sync/manifest.ts';
+import { clearedIn } from '../../../packages/sync/wire.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { gotNoAnswer } from '../../shared/api-error.ts';
@@ -186,12 +187,14 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     await openIfClosed();
     const old = await oldDeviceBook();
     let kept: RebuildState;
+    let settled: readonly unknown[];
     try {
       verify();
       kept = await keepOldBooks(attempt, epoch, old.book);
       // A server of an earlier release doesn't ask for them.
-      await tellNumbers(old.book).catch((error) => {
+      settled = await tellNumbers(old.book).catch((error) => {
         if (gotNoAnswer(error)) throw error;
+        return [];
       });
       verify();
       enter('download');
@@ -220,7 +223,9 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
 
     enter('promote');
     const record = await attempt.vault.load(kept.quarantine);
-    const missing = record.found ? missingOnServer(record.payload as QuarantineRecord, staged) : new Map();
+    // Who has cleared the books misses nothing of them.
+    const mayMiss = record.found && !settled.includes(clearedIn(epoch));
+    const missing = mayMiss ? missingOnServer(record.payload as QuarantineRecord, staged) : new Map();
     verify();
     await adopt(attempt, staged);
     if ((await uploader.serverEpoch()) !== epoch) {
@@ -259,21 +264,24 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     return state;
   }
 
-  async function tellNumbers(book = globalThis.ZarlenDB?.db ?? null): Promise<void> {
+  /** Gives what needn't be entered again. */
+  async function tellNumbers(book = globalThis.ZarlenDB?.db ?? null): Promise<readonly unknown[]> {
     const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
     const { ZarlenUploader: uploader, ZarlenOpeningBooks: shell } = globalThis;
-    if (!tenantId || !uploader || !book) return;
+    if (!tenantId || !uploader || !book) return [];
     const key = ownedKeys.documentNumbers(tenantId);
     const given = () => numbersIn(platform.storage.local.readJson(key));
     const own = highest(numbersIn(shell?.snapshot?.().seq), given());
     const numbers = highest(lastNumbersIn(book.getLocalDatabase().raw()), own);
     const answer = await uploader.post('/sync/after-restore', { numbers });
-    const known = numbersIn(isRecord(answer) ? answer.numbers : undefined);
+    const { numbers: told, entered } = isRecord(answer) ? answer : {};
+    const known = numbersIn(told);
     const ofTills = Object.fromEntries(Object.keys(own).map((kind) => [kind, known[kind] ?? 0]));
     platform.storage.local.write(key, JSON.stringify(highest(given(), ofTills)));
+    return Array.isArray(entered) ? entered : [];
   }
 
-  return { run, tellNumbers: () => tellNumbers(), keptRecords: quarantine.list, verify: proofs };
+  return { run, tellNumbers: async () => void (await tellNumbers()), keptRecords: quarantine.list, verify: proofs };
 }
 
 const numbersIn = (value: unknown): Record<string, number> =>

@@ -111,9 +111,10 @@ export function createFirstGoodsRequest({
       // A busy server is worth a second question: without the goods all that the shop ever did comes change by change.
       const again = () => ask(person.tenantId);
       const goods = await (isCurrent ? asked.answer.catch(again) : again());
-      // Restored books are taken over only by a device that holds nothing: with goods in its lists it would need a rebuild. Once
-      // it has taken them over, it asks again.
-      return goods?.epoch === globalThis.ZarlenUploader?.deviceEpoch() ? goods : undefined;
+      // Restored books are taken over only by a device that holds nothing, before it has goods in its lists. Whether it does, its
+      // device book knows, which otherwise waits for the till.
+      if (goods?.epoch) finish();
+      return goods?.epoch === (await globalThis.ZarlenUploader?.deviceEpoch()) ? goods : undefined;
     },
     show: () => show(),
     finish: () => finish(),

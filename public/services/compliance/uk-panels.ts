@@ -1,4 +1,5 @@
 import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { COUNTRIES, isUnderUKLaw } from '../../../packages/shared/countries.ts';
 import { tell } from '../../core/phrases.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { readTaxLocations } from '../answers/tax-settings-contract.ts';
@@ -35,8 +36,8 @@ export function ukPanels(workspace: Workspace) {
     buttons,
     async show(): Promise<void> {
       const history = readTaxLocations(await workspace.get('/tax/location'));
-      const isBritish =
-        taxLocationOn(history, fiscalToday(workspace.platform.clock.now(), 'Europe/London'))?.country_code === 'GB';
+      const today = fiscalToday(workspace.platform.clock.now(), COUNTRIES.GB.timeZone);
+      const isBritish = isUnderUKLaw(taxLocationOn(history, today));
       for (const button of buttons) button.hidden = !isBritish;
     },
   };

@@ -1,6 +1,6 @@
 import { toast } from '../../core/toast.ts';
 import { plainNumber } from '../../shared/search-text.ts';
-import { typedNumber, ungrouped } from '../exact-input.ts';
+import { commaAsPoint, typedNumber, ungrouped } from '../exact-input.ts';
 
 const AMOUNTS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="number"])';
 const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="tel"])';
@@ -49,15 +49,13 @@ function completeYear({ target }: Event): void {
 /** An amount that can be read in two ways: where a currency has thousandths, 4,750 may be meant as 4.750. */
 const MAYBE_DECIMAL = /^-?\d{1,3},\d{3}$/;
 
-/** One comma that stands between no thousands. Whether 12,50 is meant as 12.50 or as 1250, nobody can know. */
-const COMMA_AS_POINT = /^\d+,\d+$/;
-
 function endNumber({ target, type }: Event): void {
   if (!(target instanceof HTMLInputElement) || !target.matches('[inputmode="decimal"], .num')) return;
   const typed = target.value.trim();
   const plain = ungrouped(typedNumber(typed)).replace(/^\.(?=\d+$)/, '0.');
-  if (type === 'change' && COMMA_AS_POINT.test(plain))
-    toast(['For {small}, type a point.', { small: plain.replace(',', '.') }], 'warn');
+  const comma = commaAsPoint(plain);
+  // A bill says it itself of its quantities.
+  if (type === 'change' && comma && !target.closest('.stepper')) toast(comma, 'warn');
   if (plain === typed) return;
   if (MAYBE_DECIMAL.test(typed) && hasThousandths()) {
     toast(

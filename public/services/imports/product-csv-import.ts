@@ -278,17 +278,17 @@ const DUPLICATE = 'Duplicate {column} "{value}" — already on line {line}.';
 
 /** Finds what an earlier row of the file has named already, that row's own errors notwithstanding. */
 function duplicateFinder(): (row: ProductCsvRow, fail: FailRow) => void {
-  const seen = new Map<string, number>();
+  const seen = new Map<string, ProductCsvRow>();
   return (row, fail) => {
     for (const field of ['sku', 'barcode', 'name'] as const) {
       const value = row[field];
       if (value === '' || isShortened(value)) continue;
       const key = `${field} ${field === 'name' ? value.toLowerCase() : value}`;
-      const line = seen.get(key);
-      if (line === undefined) seen.set(key, row.line);
-      else {
-        const found = { column: labelOf(field), value, line };
-        fail(field, [DUPLICATE, found]);
+      const before = seen.get(key);
+      if (!before) seen.set(key, row);
+      // Two codes are two things, also where both are called "Tea".
+      else if (field !== 'name' || !row.sku || !before.sku || row.sku === before.sku) {
+        fail(field, [DUPLICATE, { column: labelOf(field), value, line: before.line }]);
       }
     }
   };

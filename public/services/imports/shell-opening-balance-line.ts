@@ -50,8 +50,11 @@ const lineModule = shellFunctionModule(
 
       return (row) => {
         const { number } = row;
-        const type = row.cell('type').toLowerCase();
         const [code, name, figure] = [row.figure('code'), row.cell('name'), row.figure('opening_balance')];
+        const typed = row.cell('type').toLowerCase();
+        // The trial balance of another ledger has accounts alone. It says so nowhere, or has their types: "Asset".
+        const isAccount = typed ? !Object.hasOwn(CONTROLS, typed) && needs.acctOf(code) !== null : code !== '';
+        const type = isAccount ? 'account' : typed;
         if (!type && !code && !name && !figure) return null;
         refuseCut(row);
         const isDebit = type === 'account' ? needs.isDebitNatured(code) : type === 'customer';

@@ -2,6 +2,7 @@ import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { settleFailure, wasNotSent } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { isOnServer } from '../../shared/on-server.ts';
 import { accountMeant } from '../../shared/own-codes.ts';
 import { publish } from '../../shared/publish.ts';
 import { codeOf } from '../../shared/reason-of.ts';
@@ -52,7 +53,7 @@ export interface JournalPosterNeeds {
   formatMinor(minor: number, currency: string, day: string | undefined): string;
   /** Call it before the entry leaves the device: from then on nobody may be offered it as unfinished. */
   beforeSending?(): Promise<unknown> | undefined;
-  /** Takes the server's changes over. */
+  /** Takes the server's changes over. Nobody waits for it. */
   refresh(): Promise<unknown>;
   notify(message: string): void;
   /** Posts into the device book; true once that is stored. */
@@ -190,9 +191,9 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
     return isCurrent() && finish();
   }
 
-  async function finish(): Promise<boolean> {
-    await needs.refresh();
-    if (!isCurrent()) return false;
+  function finish(): boolean {
+    // It is saved, whenever the lists hear of it.
+    void needs.refresh().catch(() => {});
     needs.notify('Entry saved.');
     return true;
   }
@@ -201,13 +202,17 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
   async function prepare(spec: JournalSpec, road: Pick<Transport, 'get'>): Promise<JournalPacket | undefined> {
     const body = needs.journalBody(spec);
     if (!body) throw new Error('Review the amount and accounts before saving.');
-    const answer = await road.get('/accounts');
+    const known = body.lines.map(({ accountCode, account_id }) => {
+      const head = needs.acctOf(accountCode);
+      return isOnServer(head) && head.uid === (account_id ?? head.uid) ? { id: head.uid } : undefined;
+    });
+    const answer = known.includes(undefined) && (await road.get('/accounts'));
     if (!isCurrent()) return undefined;
     const accounts = Array.isArray(answer) ? answer.filter(isRecord) : [];
     const currency = needs.currency();
     const amount = (minor: number) => needs.formatMinor(minor, currency, body.entry_date);
-    const lines = body.lines.map(({ accountCode, account_id, debit_minor, credit_minor, party_id, memo }) => {
-      const account = accountMeant(accounts, accountCode, needs.acctOf(accountCode), account_id);
+    const lines = body.lines.map(({ accountCode, account_id, debit_minor, credit_minor, party_id, memo }, at) => {
+      const account = known[at] ?? accountMeant(accounts, accountCode, needs.acctOf(accountCode), account_id);
       if (!account?.id) throw new Error('Choose an existing account in this business.');
       return {
         account_id: String(account.id),

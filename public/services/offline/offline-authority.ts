@@ -130,7 +130,7 @@ function refuseClosedPeriod(kind: OfflineKind, input: OfflineInputs[OfflineKind]
   const day: string = Reflect.get(input, member) || businessToday(book);
   const told = readSetting(book, offlineSalesKeys.context(book.identity.tenantId));
   const { periods = [] }: Partial<OfflineSalesContext> = told ? JSON.parse(told) : {};
-  if (periodsOn(day, book, periods).every((period) => period?.status === 'open')) return;
+  if (periodsOn(day, book, periods).every(({ status }) => status === 'open')) return;
   throw new ApiError('The books of this date are closed. Choose another date. What you entered is kept.', {
     status: 409,
     code: 'PERIOD_CLOSED',

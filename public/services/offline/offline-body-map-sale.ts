@@ -15,6 +15,7 @@ import {
 } from '../../../packages/database/offline/sale-terms.ts';
 import { accountOfPayment, usualHere } from '../../../packages/database/offline/usual-account.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
+import type { Whole } from '../../../packages/shared/whole.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import {
   type Body,
@@ -65,7 +66,10 @@ export function saleInput(body: Body, context: MapContext): OfflineSale {
     replaces: replacedIn(readPayload(body)),
     items: items.map(withRate),
     serviceLines: services.map(withRate),
-  };
+  } satisfies Whole<
+    OfflineSale,
+    OfDocuments | 'keepsCount' | 'hasLineDiscounts' | 'cashAccountId' | 'taxMinor' | 'pharmacyPolicy'
+  >;
   const isRatedByLine = hasLineRates(sale);
   if (isRatedByLine && documentRate !== undefined) {
     throw new CodedError('CONFLICTING_TAX_RATES', 'sale cannot declare both document and line tax rates');
@@ -97,6 +101,8 @@ export function saleInput(body: Body, context: MapContext): OfflineSale {
 }
 
 /** Terms that only the calculation of reviewed documents knows. */
+type OfDocuments = 'calculationVersion' | 'taxCode' | 'priceMode';
+
 const hasAdvancedTerms = (line: ProductLine | ServiceLine) =>
   [line.discountMinor, line.priceMode, ...('serviceId' in line ? [line.revenueAccountId, line.description] : [])].some(
     isPresent,

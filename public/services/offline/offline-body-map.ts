@@ -9,6 +9,7 @@ import { readPayload } from '../../../packages/database/offline/read-payload.ts'
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
+import type { Whole } from '../../../packages/shared/whole.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { amountMinor } from '../financial-summary.ts';
 import { saleInput } from './offline-body-map-sale.ts';
@@ -85,7 +86,7 @@ function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
       taxCode: pickText(line, 'tax_code'),
       priceMode: pickWord(line, 'price_mode'),
     })),
-  };
+  } satisfies Whole<OfflinePurchase, 'keepsCount' | 'pharmacyPolicy'>;
   if ([purchase, ...purchase.items].some(({ taxRatePpm }) => isPresent(taxRatePpm))) return purchase;
   throw new CodedError('MISSING_TAX_RATE', 'purchase requires a canonical tax rate');
 }
@@ -127,7 +128,7 @@ function paymentInput(body: Body, { path, currency }: MapContext): OfflinePaymen
     cashAccountId: sources[0],
     reference: pickText(body, 'reference'),
     allocationPolicy: pickWord(body, 'allocation_policy'),
-  };
+  } satisfies Whole<OfflinePayment, 'settledOnDevice' | 'isFromDevice'>;
 }
 
 /** A payment from one source may name it as its only part. */
@@ -171,7 +172,7 @@ function expenseInput(body: Body, { currency, book }: MapContext): OfflineExpens
     notes: pickText(body, 'notes', 'description'),
     currency,
     expenseDate: pickText(body, 'expense_date', 'expenseDate', 'date'),
-  };
+  } satisfies Whole<OfflineExpense, 'expenseAccountId' | 'cashAccountId'>;
 }
 
 function journalInput(body: Body, { currency, book }: MapContext): OfflineJournal {

@@ -1,6 +1,7 @@
 import { readFiscalPeriod } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { ApiError } from '../../shared/api-error.ts';
+import { periodsOf } from '../../shared/fiscal-periods.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { resolveV6LocalDatabase } from './offline-authority-registration.ts';
 
@@ -44,9 +45,11 @@ export function keepSetting(book: LocalBook, key: string, value: unknown): void 
   book.raw().run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [key, text]);
 }
 
-/** The periods that cover a day: of those that the server has told for selling, and of those that came with the book. */
+/** The periods that decide about a day: of those that the server has told for selling, and of those that came with the book. */
 export function periodsOn(day: string, book: LocalBook, told: readonly unknown[]) {
   const inBook = book.raw().all('SELECT * FROM fiscal_periods WHERE tenant_id = ?', [book.identity.tenantId]);
-  const periods = [...told, ...inBook].map(readFiscalPeriod);
-  return periods.filter((period) => period !== null && period.start <= day && day <= period.end);
+  return periodsOf(
+    day,
+    [...told, ...inBook].flatMap((period) => readFiscalPeriod(period) ?? []),
+  );
 }

@@ -59,14 +59,14 @@ export function checkOfflineSalePeriod(day: unknown, book: LocalBook = offlineSa
   if (!isCalendarDay(day)) throw new Error(NO_DAY);
   const { periods, periodPolicy } = offlineSalesContext(book);
   if (!Array.isArray(periods) || !isPeriodPolicy(periodPolicy)) throw periodsUnavailable();
-  const covering = periodsOn(day, book, periods);
-  if (covering.some((period) => period?.status !== 'open')) {
+  const deciding = periodsOn(day, book, periods);
+  if (deciding.some(({ status }) => status !== 'open')) {
     throw refusal(
       'The fiscal period is closed or locked. Choose an open sale date; your draft is kept.',
       'PERIOD_CLOSED',
     );
   }
-  if (covering.length === 0 && periodPolicy.require_configured_period) {
+  if (!deciding.some(({ start }) => start <= day) && periodPolicy.require_configured_period) {
     throw refusal(
       'No configured fiscal period covers this sale date. Synchronize an open period before selling; your draft is kept.',
       'PERIOD_NOT_CONFIGURED',

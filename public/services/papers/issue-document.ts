@@ -14,9 +14,9 @@ import type { DocumentAction } from '../report-document-access.ts';
  *
  * How the papers look: `sale-print.ts` with `styles/sale-print.css` prints a sale, `sale-pdf.ts` draws its PDF, and
  * `thermal-receipt.ts` prints the receipt of the shell's till. `accounting-pdf.ts` draws all other papers with
- * the same blocks, and `print-statement.ts` prints them. The name and
- * the logo above them all come from `letterhead.ts`. A paper's words are said in the person's language while it is built, so
- * that its print, its PDF and the screen agree.
+ * the same blocks, and `print-statement.ts` prints them. What a report shows on the screen is printed as it stands there, by
+ * `reviewed-report-print.ts`. The name and the logo above them all come from `letterhead.ts`. A paper's words are said in the
+ * person's language while it is built, so that its print, its PDF and the screen agree.
  */
 export interface DocumentIssue<Prepared, Result> {
   as: keyof typeof NEEDED;

@@ -1,3 +1,4 @@
+import { countryOf } from '../../../packages/shared/countries.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { KeyValueStore } from '../../platform/platform.ts';
@@ -69,10 +70,6 @@ export function safeLogo(value: unknown): string {
   return text.length <= LONGEST_LOGO && LOGO.test(text) ? text : '';
 }
 
-/** In Pakistan there are two, with names of their own. In the United Kingdom an invoice without its VAT number is none. */
-export const hasOneTaxNumber = (settings: LetterheadSettings | null | undefined): boolean =>
-  settings?.country_code === 'GB';
-
 export function documentIdentity(
   settings: LetterheadSettings | null | undefined,
   fallbackName: unknown = '',
@@ -81,15 +78,18 @@ export function documentIdentity(
     const value = clean(settings?.[name]);
     return value && label + value;
   };
-  const taxNumbers = hasOneTaxNumber(settings)
-    ? [of('tax_id', 'VAT No: ') || of('ntn', 'VAT No: ')]
-    : [of('ntn', 'NTN: '), of('strn', 'STRN: ')];
+  const { taxNumbers } = countryOf(settings?.country_code);
   return Object.freeze({
     name: of('business_name') || clean(fallbackName),
     legalName: of('legal_name'),
     logo: safeLogo(settings?.logo),
     contact: Object.freeze([of('address'), of('phone', 'Tel: '), of('business_email'), of('website')].filter(Boolean)),
-    registration: Object.freeze([...taxNumbers, of('registration_number', 'Reg. No: ')].filter(Boolean)),
+    registration: Object.freeze(
+      [
+        ...taxNumbers.map(({ setting, printed }) => of(setting, `${printed}: `)),
+        of('registration_number', 'Reg. No: '),
+      ].filter(Boolean),
+    ),
     footer: of('document_footer'),
   });
 }

@@ -3,7 +3,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { amountMinor } from '../financial-summary.ts';
-import { taxInPrices, taxLabel } from './tax-in-prices.ts';
+import { type TaxedLine, taxByRate, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 
 /** What the engine posted, in minor units and as the sale's record holds it. */
@@ -24,12 +24,10 @@ export interface CounterReceipt {
   readonly party: string | null;
   readonly payName: (typeof WAY_NAMES)[WayToPay] | 'On account';
   readonly currency: string;
-  readonly lines: readonly { name: string; qty: string; rate: string; amount: string }[];
+  readonly lines: readonly ({ name: string; qty: string; rate: string; amount: string } & TaxedLine)[];
   readonly sub: string;
   readonly disc: string;
   readonly tax: string;
-  /** Its rate. */
-  readonly taxPercent?: string | undefined;
   readonly total: string;
   readonly totalMinor: bigint;
   /** Paid at once. */
@@ -60,11 +58,13 @@ export function counterReceiptSale(receipt: CounterReceipt, majorOf: (minor: big
     customer_name: party,
     currency,
     payment_method: payName,
-    items: lines.map(({ name, qty, rate, amount }) => ({ name, qty, unit_price: rate, line_total: amount })),
+    items: lines.map(({ name, qty, rate, amount, tax, percent }) => ({
+      ...{ name, qty, unit_price: rate, line_total: amount },
+      ...{ tax_exact: majorOf(tax), tax_percent: percent },
+    })),
     subtotal: sub,
     discount: disc,
     tax_amount: tax,
-    tax_percent: receipt.taxPercent,
     total,
     paid: cash ? total : '0',
     ...(change > 0n && { change: majorOf(change) }),
@@ -84,16 +84,20 @@ export function counterReceiptDocument(
     minor(sub),
     minor(tax),
   );
-  const taxName = say(taxLabel(receipt.taxPercent)).replace(/:$/, '');
+  const names = withRates(lines);
+  const taxes = taxByRate(lines, minor(tax)).map(({ percent, tax: part }): [string, string] => [
+    say(taxLabel(percent)).replace(/:$/, ''),
+    majorOf(part),
+  ]);
   const totals: [string, string][] = [
     [words.subtotal, sub],
     ['Discount', disc],
-    [taxName, tax],
+    ...taxes,
     ['Total', total],
     [say(['Paid ({method})', { method: say(payName) }]), majorOf(cash ? totalMinor + change : 0n)],
     ['Change due', majorOf(change)],
   ];
-  const ifAny = ['Discount', taxName, 'Change due'];
+  const ifAny = ['Discount', ...taxes.map(([label]) => label), 'Change due'];
   return {
     kind: 'invoice',
     business,
@@ -105,7 +109,7 @@ export function counterReceiptDocument(
     columnWidths: [223, 70, 115, 115],
     amountColumns: [2, 3],
     quantityColumns: [1],
-    rows: lines.map(({ name, qty, rate, amount }) => [name, qty, rate, amount]),
+    rows: lines.map(({ qty, rate, amount }, at) => [names[at] ?? '', qty, rate, amount]),
     totals: totals.filter(([label, amount]) => !ifAny.includes(label) || /[1-9]/.test(amount)),
     notes: [
       words.note && `${say(words.note)}.`,

@@ -29,8 +29,6 @@ export interface ReceiptSale extends PayableSale {
   readonly discount?: unknown;
   readonly tax_amount_exact?: unknown;
   readonly tax_amount?: unknown;
-  /** Where all of the tax is at one rate. */
-  readonly tax_percent?: string | undefined;
   /** What the customer got back of what he gave. */
   readonly change?: unknown;
   /** The part of what is paid that returns and credits took off. */
@@ -88,12 +86,11 @@ export function formatThermalReceipt(
     exact(subtotal),
     exact(tax),
   );
-  const percent = sale.tax_percent;
-  const taxed = percent ? [{ percent, tax: exact(tax) }] : (sale.items ?? []).map((item) => taxedLine(item, exact));
+  const taxed = (sale.items ?? []).map((item) => taxedLine(item, exact));
   const names = withRates(
     (sale.items ?? []).map((item, at) => ({
       name: String(item.product_name ?? item.service_name ?? item.name ?? ''),
-      percent: percent ?? taxed[at]?.percent,
+      percent: taxed[at]?.percent,
     })),
   );
   const received = receivedOf({ paid_exact: paid, credited_exact: sale.credited_exact, change });

@@ -1,5 +1,5 @@
+import { AGEING_BANDS } from '../../../packages/shared/ageing-bands.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
-import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import type { Party } from '../../shared/shell-records.ts';
 import { whole } from '../reports/book-accounts.ts';

@@ -17,6 +17,8 @@ interface PreviewNeeds {
   readonly D: ShellBook;
   readonly S: ShellSettings;
   canonicalRead(): Pick<CanonicalReader, 'partyBalance' | 'partyStatement'>;
+  /** Fails where no book is open. */
+  bookRecords(): unknown;
   bookExtent(): BookExtent;
   exactMoneyText(text: unknown, rules: { required: true; positive: true }): bigint | Error;
   majorOf(minor: bigint | number): string;
@@ -71,12 +73,23 @@ const partyPaymentPreviewModule = shellFunctionModule(
     D: true,
     S: true,
     bookExtent: true,
+    bookRecords: true,
     canonicalRead: true,
     exactMoneyText: true,
     majorOf: true,
     mountPendingLocalPayment: true,
   },
-  ({ $, D, S, bookExtent, canonicalRead, exactMoneyText, majorOf, mountPendingLocalPayment }: PreviewNeeds) =>
+  ({
+    $,
+    D,
+    S,
+    bookExtent,
+    bookRecords,
+    canonicalRead,
+    exactMoneyText,
+    majorOf,
+    mountPendingLocalPayment,
+  }: PreviewNeeds) =>
     function bindPartyPaymentPreview(isReceipt: boolean): void {
       const amount = $<HTMLInputElement>(`#${fieldId('amount')}`);
       const picker = $<HTMLSelectElement>(`#${fieldId('party')}`);
@@ -98,8 +111,9 @@ const partyPaymentPreviewModule = shellFunctionModule(
         const paid = exactMoneyText(amount?.value, { required: true, positive: true });
         if (!id || paid instanceof Error) return excess;
         try {
-          const book = canonicalRead();
+          bookRecords();
           if (bookExtent() !== 'whole') return UNKNOWN;
+          const book = canonicalRead();
           const balance = documentMoney.whole(book.partyBalance(id));
           const left = (isReceipt ? balance : -balance) - paid;
           const writtenOff = isReceipt && left < 0n ? leastOf(-left, givenUp(book.partyStatement(id))) : 0n;
@@ -115,8 +129,8 @@ const partyPaymentPreviewModule = shellFunctionModule(
         if (!documents) return;
         const id = party()?.uid;
         try {
-          canonicalRead();
-          // What others have paid of them since may not be here yet.
+          bookRecords();
+          // What others have paid of them since may not be here yet. Money that comes in meanwhile is taken all the same.
           const open = id && bookExtent() === 'whole' ? openDocuments(id, kind) : [];
           const isOpen = open.some((document) => document.id === chosen);
           // Nobody else decides what the money is for: saving says that nothing is due there any more.

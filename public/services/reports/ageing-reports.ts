@@ -1,6 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import { AGEING_BANDS } from '../../../packages/shared/ageing-bands.ts';
 import { say } from '../../core/phrases.ts';
-import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 import { accountName } from '../ledger/account-name.ts';
 import { type Ageing, isListed, readAgeing } from '../parties/ageing.ts';
 import { partyNames, withAhead } from './device-documents.ts';

@@ -45,7 +45,8 @@ export const taxSummary: ReportMaker = ({ read, heads, day, month, taxRates, lat
     rows: [
       row(say('Output tax on sales'), NONE, isDivided ? NONE : rate, orNone(output)),
       ...(isDivided ? each : []),
-      row(say('Input tax on purchases'), NONE, rate, orNone(input)),
+      // Suppliers charge by rates of their own, such as that on freight.
+      row(say('Input tax on purchases'), NONE, NONE, orNone(input)),
       total(say('Net tax for the month'), '', '', plain(output - input)),
       row(say('Tax paid and manual adjustments this month'), '', '', orNone(settled)),
       total(

@@ -8,7 +8,7 @@ import { type Fields, fieldsOf, isText, refuse } from '../answers/answer-reading
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { chosenIn, forAnother } from './for-another.ts';
 import { newRequestId } from './held-form.ts';
-import { reversalDay } from './reversal-day.ts';
+import { readReversal } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft } from './reviewed-submission.ts';
 
 /** What an instruction to take an employee's advance back came to. */
@@ -37,7 +37,9 @@ export const reviewAdvanceReversal = (
         await get('/payroll/advances'),
         draft,
       );
-      const date = await reversalDay({ get }, { day: String(advance_date ?? draft.date) });
+      const day = String(advance_date ?? draft.date);
+      const known = await readReversal({ get }, { day });
+      const date = known.day;
       // The id that the screen gave it says nothing to people.
       const number = isText(reference) ? reference : advance_no;
       const amount = `${currency} ${pageMoney().format(BigInt(String(principal_minor)), currency, date)}`;
@@ -54,6 +56,7 @@ export const reviewAdvanceReversal = (
           refusal: 'Give a reason of at least eight characters.',
         },
         danger: true,
+        takesBack: { day, known },
         texts: {
           ...REVERSAL_TEXTS,
           held: 'Retry the same reversal.',

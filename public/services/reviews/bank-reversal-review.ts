@@ -7,7 +7,7 @@ import { financialDate, summaryCurrency } from '../financial-summary.ts';
 import { readJournalDetail } from '../journal-values.ts';
 import { type ReversalDraft, reversalReason } from './document-reversal.ts';
 import { newRequestId } from './held-form.ts';
-import { reversalDay } from './reversal-day.ts';
+import { readReversal } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS } from './reviewed-submission.ts';
 
 /** Takes one movement of the cash book back by the opposite entry. No bank hears of it. */
@@ -24,7 +24,8 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
     forgetsWithLease: true,
     async prepare({ draft: { currency, source_reference }, get }) {
       const entry = readJournalDetail(await get(`/journal/${id}`), id, currency);
-      const date = await reversalDay({ get }, { day: entry.date, id });
+      const known = await readReversal({ get }, { day: entry.date, id });
+      const date = known.day;
       // The book's own number: an instruction may have named it another way.
       const reference = String(entry.reference || source_reference);
       const amount = `${currency} ${entry.debit}`;
@@ -34,6 +35,7 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
           <p>${inMarkup([EFFECT, { date }])}</p>`,
         reason: reversalReason(date),
         danger: true,
+        takesBack: { day: entry.date, known },
         texts: {
           ...REVERSAL_TEXTS,
           offline: 'This needs a connection. Connect, then try again.',

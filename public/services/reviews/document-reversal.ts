@@ -9,7 +9,7 @@ import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
-import { reversalDay } from './reversal-day.ts';
+import { readReversal } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 
 /** What an instruction to take a document back came to. */
@@ -111,8 +111,8 @@ export async function openReversalReview<Draft extends ReversalDraft>(
       }
 
       const day = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date) ?? draft.date;
-      const known = await reversalDay({ get }, { day, id });
-      const { figures, effect, note, href, rightly, ...rest } = form(document, { ...draft, date: known });
+      const known = await readReversal({ get }, { day, id });
+      const { figures, effect, note, href, rightly, ...rest } = form(document, { ...draft, date: known.day });
       const number = noun === 'sale' ? calledSale(reference, document.notes) : reference;
       return {
         ...rest,

@@ -3,6 +3,9 @@ import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { type Closable, closedAlong } from '../../shared/fiscal-periods.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { fieldsOf, isIdentityText, isList, must } from '../answers/answer-reading.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { validators } from '../response-validators.ts';
 import type { FormTexts } from './held-form.ts';
@@ -43,17 +46,60 @@ export const ADMINISTRATION_TEXTS: FormTexts = {
   unconfirmed: 'It isn’t known whether this was saved. Tap Retry.',
 };
 
-/** Said before a period is closed or locked that has days to come. */
-export const RUNNING_PERIOD = "It isn't over yet: nobody can sell or enter anything in it afterwards.";
+/** A year of the books or one of its months, as the server lists it. */
+export interface FiscalPeriod extends Closable {
+  readonly name: string;
+  /** How many requests for approval count in it. */
+  readonly asked: number;
+  /** Wages of its days that aren't posted yet. */
+  readonly waiting: readonly unknown[];
+}
 
-/** Said of a period for which somebody has asked for a correction. */
-export const askedFor = (count: unknown): Phrase | undefined =>
-  Number(count) > 0
-    ? [
-        'Requests that wait for approval: {count}. Decide about them first, under “Returns”: afterwards they may have to be entered again.',
-        { count: Number(count) },
-      ]
-    : undefined;
+export async function readFiscalPeriods({ get }: Pick<Transport, 'get'>): Promise<FiscalPeriod[]> {
+  return validators.requiredArray(await get('/fiscal-periods'), 'GET /fiscal-periods').map(readPeriod);
+}
+
+const identity = must(isIdentityText, 'A period lacks its name.');
+
+function readPeriod(row: unknown): FiscalPeriod {
+  const { id, kind, parentId, name, startDate, endDate, status, asked, waiting } = fieldsOf(row);
+  return {
+    id: identity(id),
+    kind: String(kind ?? 'year'),
+    parentId,
+    name: identity(name),
+    start: String(startDate),
+    end: String(endDate),
+    status: String(status),
+    asked: Number(asked ?? 0),
+    waiting: isList(waiting) ? waiting : [],
+  };
+}
+
+const RUNNING = "It isn't over yet: nobody can sell or enter anything in it afterwards.";
+const ALONG = 'What is still open before it is closed, too: {names}.';
+const ASKED =
+  'Requests that wait for approval: {count}. Decide about them first, under “Returns”: afterwards they may have to be entered again.';
+const WAGES_WAIT = 'Wages that aren’t posted yet: {names}. Afterwards they are posted in the next open month.';
+
+/** What somebody should know before a period is closed or locked. */
+export function closingNotes(periods: readonly FiscalPeriod[], period: FiscalPeriod): Phrase[] {
+  const along = closedAlong(periods, period);
+  // What a year tells is told of its months, too.
+  const closed = [period, ...along.filter(({ parentId }) => !along.some(({ id }) => id === parentId))];
+  const count = closed.reduce((sum, { asked }) => sum + asked, 0);
+  const wages = closed.flatMap(({ waiting }) => waiting);
+  return [
+    ...(period.end >= fiscalToday() ? [RUNNING] : []),
+    ...(along.length > 0 ? [[ALONG, { names: namesOf(along) }] as const] : []),
+    ...(count > 0 ? [[ASKED, { count }] as const] : []),
+    ...(wages.length > 0 ? [[WAGES_WAIT, { names: wages.join(', ') }] as const] : []),
+  ];
+}
+
+/** Several periods by the first and the last of them: there may be years of months. */
+export const namesOf = (periods: readonly FiscalPeriod[]): string =>
+  [...new Set([periods[0]?.name, periods.at(-1)?.name])].join(' – ');
 
 /** Closes or locks one open fiscal period, once the person has seen which. `onDone` gets the server's answer. */
 export async function reviewFiscalPeriod(
@@ -71,19 +117,18 @@ export async function reviewFiscalPeriod(
     kind: `fiscal-period-${action}:${id}`,
     ...(operation && { operation }),
     async prepare({ held, get }) {
-      const periods = validators.array(await get('/fiscal-periods'), 'GET /fiscal-periods').filter(isRecord);
+      const periods = await readFiscalPeriods({ get });
       const period = periods.find((one) => one.id === id);
       // What is held may have gone through.
       if (!period || !(held || period.status === 'open')) {
         throw new Error('Choose a period that is still open.');
       }
-      const asked = askedFor(period.asked);
-      const days = { start: fmt.date(period.startDate), end: fmt.date(period.endDate) };
+      const notes = closingNotes(periods, period).map((note) => html`<p><b>${inMarkup(note)}</b></p>`);
+      const days = { start: fmt.date(period.start), end: fmt.date(period.end) };
       return {
         title,
         terms: html`<p><bdi data-no-i18n>${period.name}</bdi> · ${inMarkup(['{start} → {end}', days])}</p>
-          ${safeHtml(String(period.endDate) < fiscalToday() ? '' : html`<p><b>${inMarkup(RUNNING_PERIOD)}</b></p>`)}
-          ${safeHtml(asked ? html`<p><b>${inMarkup(asked)}</b></p>` : '')}
+          ${safeHtml(notes.join(''))}
           <p>
             ${inMarkup(effect)}
             ${inMarkup('If something in it isn’t done yet, you are told, and it stays open.')}
@@ -94,7 +139,7 @@ export async function reviewFiscalPeriod(
         request: () => ({ path: `/fiscal-periods/${encodeURIComponent(id)}/${action}`, body: {} }),
         question: () => ({
           title: question,
-          message: [warning, { period: String(period.name), ...days }],
+          message: [warning, { period: period.name, ...days }],
           confirmText,
           danger: true,
         }),

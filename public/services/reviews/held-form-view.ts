@@ -80,7 +80,8 @@ export function heldFormView<Request extends ReviewedRequest>(
   }
 
   function show(sentences: readonly (Phrase | undefined)[], isFailure = false): void {
-    const said = sentences.filter((sentence): sentence is Phrase => Boolean(sentence));
+    // What follows a failure may be the failure itself: that nobody knows what became of it.
+    const said = [...new Set(sentences)].filter((sentence): sentence is Phrase => Boolean(sentence));
     // A screen reader says it again whenever it is written.
     if (status.dataset.said === JSON.stringify(said)) return;
     status.dataset.said = JSON.stringify(said);

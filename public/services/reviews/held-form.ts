@@ -21,7 +21,7 @@ import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
 import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
-import { reversalDay, reversalDayMarkup, type TakenBack } from './reversal-day.ts';
+import { readReversal, reversalDayMarkup, type TakenBack } from './reversal-day.ts';
 import { type Press, sendEntered } from './send-entered.ts';
 
 /**
@@ -311,7 +311,7 @@ function savedBy<Request extends ReviewedRequest>(form: HeldForm<Request>, answe
 }
 
 async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
-  line.innerHTML = reversalDayMarkup(await reversalDay(place, takenBack), takenBack.day);
+  line.innerHTML = reversalDayMarkup(await readReversal(place, takenBack), takenBack.day);
 }
 
 /** Whether the books, a manager or Pending submissions have the entry by now. Elsewhere it would only be offered again. */

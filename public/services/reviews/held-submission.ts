@@ -127,7 +127,8 @@ async function attempt<Request extends ReviewedRequest>(
     const end = settleFailure(error, intent.uncertain && !(isLate && (await wasNeverTaken(intent))));
     // Nobody heard that a manager has it, and would enter it again. The server says so again to the very same request.
     const isUnheard = end === 'approval' && !submission.active();
-    if (end === 'held' || isUnheard) return hold(intent, reasonOf(error));
+    if (end === 'held' || isUnheard)
+      return hold(intent, SIGNED_IN_ANEW.has(codeOf(error)) ? unconfirmed : reasonOf(error));
     drop(intent);
     return { end, message: reasonOf(error), code: codeOf(error) };
   }
@@ -144,6 +145,9 @@ async function attempt<Request extends ReviewedRequest>(
   drop(intent);
   return { end: 'saved', answer };
 }
+
+/** The answer came to an earlier sign-in. These would send the person away from the form, whose "Retry" is right. */
+const SIGNED_IN_ANEW: ReadonlySet<unknown> = new Set(['API_SESSION_CHANGED', 'SESSION_CHANGED']);
 
 /** The request that the person has confirmed, or why there is none. */
 async function prepare<Request extends ReviewedRequest>({

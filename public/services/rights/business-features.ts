@@ -1,6 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import { say, tell } from '../../core/phrases.ts';
+import { ApiError } from '../../shared/api-error.ts';
+import { markSaved } from '../../shared/dismissal.ts';
 import { listen, send } from '../../shared/events.ts';
 import type { ModuleRow } from '../../shared/module-row.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
@@ -109,14 +111,16 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
       configuration = readConfiguration({ ...configuration, policy: isRecord(answer) && answer.policy });
       selections = editSelections(configuration);
       isUnsaved = false;
+      markSaved(host);
       tell(status, 'Selections saved. Historical records are retained.');
       send(window, 'zarlen:capability-policy-saved');
       await globalThis.ZarlenBusinessAccess?.refresh();
       if (flow.active()) drawList();
     } catch (error) {
       if (!flow.active()) return;
-      const advice = 'Somebody else has changed this meanwhile. Reload to see it.';
-      tell(status, 'Not saved:', reasonOf(error), advice);
+      const isChanged = error instanceof ApiError && error.status === 409;
+      const advice = isChanged ? ['Somebody else has changed this meanwhile. Reload to see it.'] : [];
+      tell(status, 'Not saved:', reasonOf(error), ...advice);
     } finally {
       release();
     }
@@ -150,8 +154,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
   save.addEventListener('click', () => void saveSelections());
   reload.addEventListener('click', () => {
     if (isBusy) return;
-    const page = host.closest('.page');
-    if (page && isUnsaved) globalThis.ZarlenDismissal?.markClean(page);
+    if (isUnsaved) markSaved(host);
     void mountAgain(host, options);
   });
   const ask = (event: Event) => {

@@ -75,17 +75,20 @@ export function readSearchResults(data: unknown, source: SearchResultRow['source
 
 /**
  * The records of an answer. Orders and challans stand apart in it, and belong before the entries that they made. A car comes
- * before all that names it.
+ * behind its owner and before all else that names it.
  */
 export function readSearchAnswer({
   results,
   more = [],
   customer_assets: assets = [],
 }: Readonly<Record<string, unknown>>): SearchResultRow[] {
-  const [rows, papers] = [readSearchResults(results), readSearchResults(more)];
-  const found = rows.findIndex(({ kind }) => kind === 'accounts' || kind === 'journals');
-  const at = found < 0 ? rows.length : found;
-  return [...readSearchResults(assets), ...rows.slice(0, at), ...papers, ...rows.slice(at)];
+  const found = readSearchResults(results);
+  const isPerson = ({ kind }: SearchResultRow) => kind === 'customers' || kind === 'suppliers';
+  const rows = found.filter((row) => !isPerson(row));
+  const entry = rows.findIndex(({ kind }) => kind === 'accounts' || kind === 'journals');
+  const at = entry < 0 ? rows.length : entry;
+  const cars = readSearchResults(assets);
+  return [...found.filter(isPerson), ...cars, ...rows.slice(0, at), ...readSearchResults(more), ...rows.slice(at)];
 }
 
 function isResult(row: unknown): row is Omit<SearchResultRow, 'source'> {

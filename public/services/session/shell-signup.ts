@@ -1,3 +1,4 @@
+import { countryOf } from '../../../packages/shared/countries.ts';
 import { describe, endDescription } from '../../core/described-by.ts';
 import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
@@ -123,7 +124,9 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
     },
 
     renderReview({ $ }) {
-      const rows = REVIEW.map(([label, selector]) => {
+      const [taxNumber, another] = countryOf($<HTMLSelectElement>('#uCountry')?.value).taxNumbers;
+      const rows = REVIEW.map(([name, selector]) => {
+        const label = selector === '#uNtn' && taxNumber && !another ? taxNumber.name : name;
         if (selector === '#uTaxStatus') return reviewRow(label, chosenTax({ $ }));
         const field = $<HTMLInputElement | HTMLSelectElement>(selector);
         if (field instanceof HTMLSelectElement) return reviewRow(label, field.selectedOptions[0]?.text ?? '—');

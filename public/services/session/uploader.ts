@@ -78,7 +78,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     markEpochChanged: epoch.markChanged,
     isRebuilding: epoch.isRebuilding,
     serverEpoch: epoch.server,
-    deviceEpoch: () => epoch.stored(true),
+    deviceEpoch: epoch.forDownload,
     beginRebuild: epoch.beginRebuild,
     finishRebuild: epoch.finishRebuild,
     push: sync.push,

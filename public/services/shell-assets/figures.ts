@@ -1,4 +1,4 @@
-import { WITHOUT_DUE_DATE } from '../../shared/ageing-bands.ts';
+import { WITHOUT_DUE_DATE } from '../../../packages/shared/ageing-bands.ts';
 import { icons } from './icons.ts';
 import {
   alternatives,

@@ -101,11 +101,11 @@ const appearance = [
 ].join('');
 
 const tax = block(
-  'Tax & GST',
+  '<span id="taxTitle">Tax & GST</span>',
   'This rate is charged on everything that isn’t marked otherwise.',
   `<div class="card" id="taxLocationHost"></div>
   <div class="card" id="taxRuleReviewHost"></div>
-  <div class="lbl">Default GST rate</div>
+  <div class="lbl" id="taxRateLabel">Default GST rate</div>
   <div class="chips" id="gstChips"></div>
   <div class="hide" id="gstCustomWrap">
     ${field('gstCustom', 'Custom rate (%)', 'type="number" inputmode="decimal" step="0.1" placeholder="e.g. 17.5"')}

@@ -1,9 +1,10 @@
+import { COUNTRIES } from '../../../packages/shared/countries.ts';
 import { PASSPHRASE_HINT } from '../../shared/passphrase.ts';
 import { alternatives, answers, button, choice, field, mainButton, note, sentence, sub, tick } from './parts.ts';
 import { emailField, passwordField, publicPages } from './sign-in-fields.ts';
 
-/** Text, value where it is another one, and of a country the currency and the time zone by which it is found. */
-type Option = readonly [text: string, value?: string, currency?: string, zone?: string];
+/** Text, and value where it is another one. */
+type Option = readonly [text: string, value?: string];
 
 const businessTypes: readonly Option[] = [
   ['Retail / Trading', 'retail'],
@@ -12,14 +13,7 @@ const businessTypes: readonly Option[] = [
 ];
 const countries: readonly Option[] = [
   ['Select country', ''],
-  ['Pakistan', 'PK', 'PKR', 'Asia/Karachi'],
-  ['United Arab Emirates', 'AE', 'AED', 'Asia/Dubai'],
-  ['Saudi Arabia', 'SA', 'SAR', 'Asia/Riyadh'],
-  ['Bahrain', 'BH', 'BHD', 'Asia/Bahrain'],
-  ['Kuwait', 'KW', 'KWD', 'Asia/Kuwait'],
-  ['Oman', 'OM', 'OMR', 'Asia/Muscat'],
-  ['Qatar', 'QA', 'QAR', 'Asia/Qatar'],
-  ['United Kingdom', 'GB', 'GBP', 'Europe/London'],
+  ...Object.entries(COUNTRIES).map(([code, { name }]) => [name, code] as const),
 ];
 /** None is chosen at first: people have to answer, because it decides what their customers are charged. */
 const taxRegistrations = [
@@ -43,12 +37,7 @@ const currencies: readonly Option[] = [
 const fiscalYearEnds: readonly Option[] = [['30 June'], ['31 December'], ['31 March'], ['30 September']];
 
 const options = (list: readonly Option[]) =>
-  list
-    .map(([text, value = text, currency, zone]) => {
-      const attributes = currency ? ` data-currency="${currency}" data-zone="${zone}"` : '';
-      return `<option value="${value}"${attributes} data-i18n="${text}">${text}</option>`;
-    })
-    .join('');
+  list.map(([text, value = text]) => `<option value="${value}" data-i18n="${text}">${text}</option>`).join('');
 
 const step = (number: 1 | 2 | 3, title: string, lead: string, content: string) => `
   <div class="pane${number === 1 ? '' : ' hide'}" id="up${number}">
@@ -75,7 +64,7 @@ export const createAccountPane = `
       ${field('uWebsite', 'Leave this field empty', 'type="text" name="website" tabindex="-1" autocomplete="off"')}
     </div>
     ${emailField('uEmail', 'autocomplete="email"')}
-    ${field('uPhone', 'Phone', 'type="tel" inputmode="tel" maxlength="40" autocomplete="tel" placeholder="+92 300 1234567"')}
+    ${field('uPhone', 'Phone', 'type="tel" inputmode="tel" maxlength="40" autocomplete="tel"')}
     ${passwordField('uPass', 'Password', `autocomplete="new-password" placeholder="${PASSPHRASE_HINT}"`)}
     ${field('uPass2', 'Confirm password', 'type="password" autocomplete="new-password" placeholder="Repeat password"')}
     ${answers(mainButton('Continue', 'data-step="2"'))}`,
@@ -100,7 +89,7 @@ export const createAccountPane = `
       <summary>Tax number, province, currency and year end</summary>
       <div class="pane">
         ${field('uLegal', optional('Legal name'), 'type="text" maxlength="200" placeholder="Korvel Traders (Pvt) Ltd"')}
-        ${field('uNtn', optional('Tax / NTN number'), 'type="text" maxlength="40" placeholder="1234567-8"')}
+        ${field('uNtn', optional('Tax / NTN number'), 'type="text" maxlength="40"')}
         ${field(
           'uSubdivision',
           optional('Province / emirate / tax jurisdiction'),

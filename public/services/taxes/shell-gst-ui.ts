@@ -1,4 +1,5 @@
 import type { ItemTax } from '../../../packages/accounting-core/item-tax.ts';
+import { countryOf } from '../../../packages/shared/countries.ts';
 import { html } from '../../core/markup.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { writeList } from '../../core/write-list.ts';
@@ -19,6 +20,7 @@ interface GstNeeds {
   bizSub(): void;
   countryGstRates(): number[];
   posAll(): void;
+  taxCountryToday(): string | null;
   taxNameToday(): string;
   taxOf(item: { t: 1 }): ItemTax;
   tillUI(): void;
@@ -37,6 +39,7 @@ const gstModule = shellFunctionModule(
     bizSub: true,
     countryGstRates: true,
     posAll: true,
+    taxCountryToday: true,
     taxNameToday: true,
     taxOf: true,
     tillUI: true,
@@ -58,6 +61,7 @@ function drawSection(needs: GstNeeds): void {
   if (screen) mountSettingsPanels(screen, S);
   // Every visit draws them. Of a business that goes nothing may stay where nobody looks.
   if (screen || !globalThis.ZarlenTenantSession?.context()) {
+    drawTitles(needs);
     drawRates(needs);
     drawPriceMode(needs);
     drawNote(needs);
@@ -85,6 +89,13 @@ async function loadCatalogue(drawAgain: () => void): Promise<void> {
   } finally {
     globalThis.__ZarlenTaxCatalogueLoading = false;
   }
+}
+
+/** The page is there before anybody knows in which country the business is. */
+function drawTitles({ $, taxCountryToday }: GstNeeds): void {
+  const tax = countryOf(taxCountryToday()).salesTax;
+  tell($('#taxTitle'), tax ? `Tax & ${tax}` : 'Tax');
+  tell($('#taxRateLabel'), tax ? `Default ${tax} rate` : 'Tax rate');
 }
 
 function drawRates({ $, S, countryGstRates }: GstNeeds): void {

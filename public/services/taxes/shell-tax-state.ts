@@ -1,5 +1,6 @@
 import { isTaxLocation, isTaxRule, type TaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
+import { COUNTRIES } from '../../../packages/shared/countries.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ReviewedTaxRate, TaxLocation } from '../../shared/shell-records.ts';
 import type { TaxCountryEntry } from './tax-country-catalogue.ts';
@@ -10,11 +11,14 @@ import type { TaxCountryEntry } from './tax-country-catalogue.ts';
 export const NO_ZERO_RATE =
   '"{name}" is marked zero-rated, and this business has no zero rate yet. Under Settings → Accounting & Taxes, add the tax code ZERO and its rate of 0%. If the item is taxable, set its Tax to Standard rate (Stock → Edit).';
 
-/** How an item can be taxed. One with a rate of its own needs the sale that is there for the United Kingdom. */
+/** An item with a rate of its own needs the sale that is there for the United Kingdom. */
+export const hasOwnRates = (currency: string | undefined): boolean => currency === COUNTRIES.GB.currency;
+
+/** How an item can be taxed. */
 export const taxChoices = (currency: string, chosen?: unknown): readonly (readonly [TaxClass, string])[] => [
   ['standard', 'Standard rate'],
   ['zero', 'Zero-rated'],
-  ...(currency === 'GBP' || chosen === 'other' ? [['other', 'Another rate'] as const] : []),
+  ...(hasOwnRates(currency) || chosen === 'other' ? [['other', 'Another rate'] as const] : []),
 ];
 
 /** Percentages to choose from while nobody knows the country. */

@@ -47,6 +47,11 @@ export const linesOf = (count: number): Phrase[] => {
   return [count === 1 ? '· 1 line' : ['· {count} lines', { count }]];
 };
 
+export const taxOnGoods = (tax: string, rate: string): Phrase => [
+  '{tax} ({rate}% on taxable items)',
+  { tax: say(tax), rate },
+];
+
 /** Sells what nobody has entered yet: its name and its price are enough. */
 export const newItemParts = (fields: string): string => `
       <p><b>Not on the list yet?</b> <span>Type its name and price, and sell it right away.</span></p>

@@ -1,4 +1,5 @@
 import { plainDigits } from '../search-text.ts';
+import { CURRENCY_CODES } from './currency-words.ts';
 import { withFractions } from './fractions.ts';
 import { NUMBER_WORDS, type NumberWord } from './number-words.ts';
 import { isCost } from './word-order.ts';
@@ -23,8 +24,6 @@ export interface ReadAmount {
   /** The text that was read as the amount, with its currency. */
   raw: string | null;
 }
-
-export const CURRENCY_CODES = 'pkr inr usd aed sar eur gbp jpy kwd cad aud cny chf bhd omr'.split(' ');
 
 /** Digits in groups of three or, from the thousands on, of two. */
 export const NUMBER = String.raw`(?:\d{1,3}(?:,\d{2,3})*,\d{3}|\d+)(?:\.\d+)?`;

@@ -2,6 +2,7 @@ import type { Phrase } from '../fill-message.ts';
 import { isUnread, numbersIn, plainSentence, positive, spokenNumbers } from './amounts.ts';
 import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
+import { namesPart } from './currency-words.ts';
 import { lacksYear, namedDays } from './days.ts';
 import { priceOfOne } from './goods-lines.ts';
 import type { CommandReview, Selections } from './review.ts';
@@ -86,7 +87,9 @@ export function applyCommandCorrection(said: string, draft: DraftToCorrect): Cor
 export function exactAmount(text: string): string | null {
   const figures = spokenNumbers(plainSentence(text)).text;
   const [figure, ...others] = numbersIn(figures);
-  return !figure || others.length > 0 || isUnread(figures) || /-\s*\d/.test(figures) ? null : positive(figure);
+  return !figure || others.length > 0 || namesPart(figures) || isUnread(figures) || /-\s*\d/.test(figures)
+    ? null
+    : positive(figure);
 }
 
 const ASK_AMOUNT = 'Say the corrected amount as a figure, for example "change amount to 12,000".';

@@ -1,4 +1,4 @@
-import { ownWords } from './currency-words.ts';
+import { isInRupees, ownWords } from './currency-words.ts';
 import { MONTH } from './days.ts';
 import { BEFORE, BEHIND, JOINS, SILENT, VERBS } from './grammar-words.ts';
 import { isKnownParty, UNIT_WORDS } from './words.ts';
@@ -25,7 +25,7 @@ export function countsThings(text: string, amount: string, currency: string): bo
   if (PLACE.test(before) || [before, next, last].some((word) => COUNTABLE.test(word))) return true;
   if (value >= FEW || named.length === 0 || isKnownParty(next)) return false;
   // Nothing costs a few rupees. In other money "12 parking" is a price, and "12 tickets" isn't.
-  return value === 1 || /^(?:PKR|INR|)$/.test(currency) || (/[^is]s$/.test(last) && !IN_PLURAL.test(last));
+  return value === 1 || !currency || isInRupees(currency) || (/[^is]s$/.test(last) && !IN_PLURAL.test(last));
 }
 
 /** Less than this is hardly a sum of rupees. */

@@ -6,7 +6,7 @@ import { type AccountMatch, accountMatch } from './account-match.ts';
 import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { takenBy } from './bank-charge.ts';
 import { countsThings, withoutSpan } from './counted-things.ts';
-import { namesOtherCurrency } from './currency-words.ts';
+import { inWholeMoney, isInRupees, namesOtherCurrency } from './currency-words.ts';
 import { folded, inKilos } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
 import {
@@ -35,7 +35,7 @@ import { significant, title, wordsOf } from './words.ts';
  */
 export function readEntry(sentence: string, accounts: readonly SpokenAccount[] | null, currency: string): SpokenEntry {
   const chart = (accounts ?? []).filter(({ c, n }) => c && n);
-  const { text, isOther } = withoutDay(plainSentence(sentence));
+  const { text, isOther } = withoutDay(inWholeMoney(plainSentence(sentence), currency));
   const heard = spokenNumbers(text);
   const spoken = { ...heard, text: withoutSpan(inKilos(heard.text)) };
   const working = fromUrdu(withFares(activeVoice(spoken.text)), chart)
@@ -157,7 +157,7 @@ const NO_AMOUNT = 'Say the amount, for example Rs 1000.';
 function currencyProblems(text: string, currency: string): Phrase[] {
   if (!currency) return [];
   const isOther = namesOtherCurrency(text, currency) || (text.includes('$') && currency !== 'USD');
-  const isRupee = /\b(?:rs|rupees?)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
+  const isRupee = /\b(?:rs|rupees?)\b/.test(text) && !isInRupees(currency);
   return [
     ...(isOther ? [OTHER_CURRENCY(currency)] : []),
     ...(isRupee ? ['Your books aren’t in rupees. Say the currency, too.'] : []),

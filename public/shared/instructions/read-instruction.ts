@@ -6,7 +6,7 @@ import { asGiven, clauseOf } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { withoutCountedMoney } from './counted-money.ts';
 import { countsThings, withoutSpan } from './counted-things.ts';
-import { moneyWords, namesOtherCurrency } from './currency-words.ts';
+import { inWholeMoney, isInRupees, moneyWords, namesOtherCurrency } from './currency-words.ts';
 import { lacksYear, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
@@ -67,7 +67,8 @@ const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
 export function readInstruction(text: string, day: ReadingDay): InstructionReading {
   const original = text.replace(/["“”]/g, ' ').trim();
-  const said = plainSentence(day.names ? withKnownNames(original, day.names) : original, day.currency);
+  const known = day.names ? withKnownNames(original, day.names) : original;
+  const said = inWholeMoney(plainSentence(known, day.currency), day.currency);
   const plain = said.replace(/(?:(?<=\d)\.|:)(?=\s)/g, ' ').replace(/[.۔!?؟\s]+$/, '');
   if (!plain) return { question: 'Say or type the entry first.' };
   if (plain.search(SOMEBODY) >= 0) return { question: ASK_WHOM };
@@ -201,11 +202,11 @@ const UNEVEN = new RegExp(String.raw`(?<=^|\s)(?!${NUMBER}(?:$|\s|,(?:\s|$)))\d[
 
 /** Takes out the words for the business's own currency, which an amount doesn't need. */
 const ownMoney = (currency: string) => {
-  const words = [currency.toLowerCase(), moneyWords(currency, true)].filter(Boolean).join('|');
+  const words = [currency.toLowerCase(), moneyWords(currency)].filter(Boolean).join('|');
   return new RegExp(String.raw`(?<=^|\s)(?:${words})(?:\s+|$|(?=\d))`, 'g');
 };
 
 function isOtherCurrency(text: string, currency: string): boolean {
-  const isRupee = /\b(?:rs|rupees?|rupay)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
+  const isRupee = /\b(?:rs|rupees?|rupay)\b/.test(text) && !isInRupees(currency);
   return isRupee || namesOtherCurrency(text, currency);
 }

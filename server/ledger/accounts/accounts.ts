@@ -224,6 +224,14 @@ export const hasPostings = ({ book }: LedgerCall, id: string): boolean =>
     [id],
   ) !== undefined;
 
+/** Whether closed statements tell of an account: where it stands in them changes with the chart. */
+export const isInClosedBooks = ({ book, tenant }: LedgerCall, id: string): boolean =>
+  book.get(
+    `SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND status <> 'open'
+     AND end_date >= (SELECT MIN(entry_date) FROM account_days WHERE account_id = ?) LIMIT 1`,
+    [tenant.id, id],
+  ) !== undefined;
+
 export const hasAccountsBelow = ({ book }: LedgerCall, id: string): boolean =>
   book.get("SELECT 1 FROM accounts WHERE parent_id = ? AND sync_state <> 'deleted' LIMIT 1", [id]) !== undefined;
 

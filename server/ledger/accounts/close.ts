@@ -1,11 +1,13 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { changedWith, closedAlong } from '../../../public/shared/fiscal-periods.ts';
+import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
 import { settleAll } from '../stock/late-costs.ts';
-import { findPeriod, monthsOf, type Period, setStatus } from './periods.ts';
+import { findPeriod, listPeriods, type Period, setStatus } from './periods.ts';
 
 /** What was looked at before a period was closed. */
 export interface CloseCheck {
@@ -16,34 +18,52 @@ export interface CloseCheck {
   readonly tax: true;
 }
 
-/** Closes a period once its books are in order; `locked` is for good. */
+/** Closes a period once its books are in order, and those before it; `locked` is for good. */
 export function closePeriod(call: Call, id: string, status: 'closed' | 'locked'): CloseCheck {
   const period = findPeriod(call, id);
   if (period.status === 'locked')
     refuse(409, 'PERIOD_LOCKED', ['{period} is locked for good.', { period: period.name }]);
   if (period.status === status)
     refuse(409, 'PERIOD_CLOSED', ['{name} is {status} already.', { name: period.name, status: [status] }]);
-  const openMonth = monthsOf(call, id).find((month) => month.status === 'open');
+  const periods = listPeriods(call);
+  const openMonth = periods.findLast(({ parentId, status: now }) => parentId === id && now === 'open');
   if (openMonth)
     refuse(409, 'MONTHS_OPEN', [
       'Close {period} first: the year closes after its last month.',
       { period: openMonth.name },
     ]);
   settleAll(call);
-  const check = checkBooks(call, period);
-  setStatus(call, id, status);
+  const along = closedAlong(periods, period);
+  const starts = [...along, period].map(({ start }) => start).sort();
+  const check = checkBooks(call, { ...period, start: starts[0] ?? period.start });
+  for (const one of along) close(call, one, 'closed');
+  close(call, period, status);
   return check;
 }
 
-/** A month is reopened while its year is open. */
+function close(call: Call, { id, status: before }: Period, status: 'closed' | 'locked'): void {
+  setStatus(call, id, status);
+  recordChange(call, {
+    entity: 'fiscal_period',
+    id,
+    action: 'update',
+    before: { status: before },
+    after: { status },
+  });
+}
+
+/** A period is reopened while its year and those after it are open. */
 export function reopenPeriod(call: Call, id: string): void {
   const period = findPeriod(call, id);
   if (period.status !== 'closed')
     refuse(409, 'PERIOD_NOT_CLOSED', ['{name} is {status}.', { name: period.name, status: [period.status] }]);
-  const year = period.parentId ? findPeriod(call, period.parentId) : undefined;
-  if (year?.status === 'locked') refuse(409, 'PERIOD_LOCKED', ['{period} is locked for good.', { period: year.name }]);
-  if (year && year.status !== 'open')
-    refuse(409, 'PERIOD_CLOSED', ['{period} is closed. Reopen it first.', { period: year.name }]);
+  const periods = listPeriods(call);
+  const ownYear = periods.filter((year) => year.id === period.parentId && year.status !== 'open');
+  const after = [...ownYear, ...changedWith(periods, period)];
+  const locked = after.find(({ status }) => status === 'locked');
+  if (locked) refuse(409, 'PERIOD_LOCKED', ['{period} is locked for good.', { period: locked.name }]);
+  const year = after.findLast(({ kind }) => kind === 'year');
+  if (year) refuse(409, 'PERIOD_CLOSED', ['{period} is closed. Reopen it first.', { period: year.name }]);
   setStatus(call, id, 'open');
 }
 

@@ -1,5 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { countryOf } from '../../../packages/shared/countries.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { FAR_DATE_QUESTION, isFarAhead } from '../../../public/shared/far-date.ts';
 import { storedSetting } from '../../business/settings.ts';
@@ -19,28 +20,28 @@ const CLOSED = 'The books are closed for {date}. Choose a later date.';
 const CLOSED_MEANWHILE =
   'The books of {date} were closed before this arrived. It can still be posted under Sync Conflicts.';
 
+/** The periods that decide about a day, as `periodsOf` in `public/shared/fiscal-periods.ts` explains. */
+const PERIODS_OF_DAY = `FROM fiscal_periods WHERE tenant_id = ?1 AND MAX(?2, IFNULL(
+  (SELECT MIN(start_date) FROM fiscal_periods WHERE tenant_id = ?1 AND end_date >= ?2), ?2)) BETWEEN start_date AND end_date`;
+
 export const isClosed = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): boolean =>
-  book.get(
-    "SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status <> 'open'",
-    [tenant.id, date],
-  ) !== undefined;
+  book.get(`SELECT 1 ${PERIODS_OF_DAY} AND status <> 'open'`, [tenant.id, date]) !== undefined;
 
 /** The first day from this one on whose books are open: there goes what belongs to a closed month and isn't posted yet. */
 export function openDayFrom(call: Pick<LedgerCall, 'book' | 'tenant'>, date: string): string {
-  const closed = call.book.get(
-    `SELECT MAX(end_date) AS last_day FROM fiscal_periods
-     WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status <> 'open'`,
-    [call.tenant.id, date],
-  )?.last_day;
+  const closed = call.book.get(`SELECT MAX(end_date) AS last_day ${PERIODS_OF_DAY} AND status <> 'open'`, [
+    call.tenant.id,
+    date,
+  ])?.last_day;
   return closed ? openDayFrom(call, shift(String(closed), { days: 1 })) : date;
 }
 
-/** Whether nobody can ever reopen the books of a day. */
+/** Whether nobody can ever reopen the books of a day: what is locked keeps all before it as it is. */
 export const isLocked = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): boolean =>
-  book.get(
-    "SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status = 'locked'",
-    [tenant.id, date],
-  ) !== undefined;
+  book.get("SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND end_date >= ? AND status = 'locked'", [
+    tenant.id,
+    date,
+  ]) !== undefined;
 
 /** Asks the person to confirm a document date that is far ahead. */
 export function confirmDate({ today, headers }: Call, date: string): void {
@@ -191,7 +192,9 @@ function periodOf(row: SqlRow): Period {
 function addPeriod({ book, tenant, ...call }: LedgerCall, period: Omit<Period, 'id' | 'status'>): void {
   const id = uuidv7();
   const { kind, parentId, cutFrom = null, name, start, end } = period;
-  insert(book, 'fiscal_periods', { id, tenant_id: tenant.id, name, start_date: start, end_date: end, status: 'open' });
+  // A year before the first one was closed with it.
+  const status = isClosed({ book, tenant }, end) ? 'closed' : 'open';
+  insert(book, 'fiscal_periods', { id, tenant_id: tenant.id, name, start_date: start, end_date: end, status });
   insert(book, 'server_periods', { id, kind, parent_id: parentId ?? cutFrom });
   publishChange({ book, tenant, ...call }, 'fiscal_period', 'CREATE', id);
 }
@@ -228,11 +231,12 @@ const YEAR_ENDS: Readonly<Record<string, string>> = {
   '30 September': '09-30',
 };
 
-/** The fiscal year of today. In Pakistan it ends with June, where nothing else was chosen. */
+/** The fiscal year of today. Books for which nobody chose its end have ended it with June or December ever since, and go on so. */
 function yearOf(call: LedgerCall): { start: string; end: string } {
   const { book, tenant, today } = call;
   const chosen = storedSetting(book, 'fiscal_year_end') ?? '';
-  const lastDay = YEAR_ENDS[chosen] ?? ((tenant.countryCode ?? 'PK') === 'PK' ? '06-30' : '12-31');
+  const isJuneUsual = countryOf(tenant.countryCode).yearEnd === '30 June';
+  const lastDay = YEAR_ENDS[chosen] ?? (isJuneUsual ? '06-30' : '12-31');
   const endsIn = Number(today.slice(0, 4)) + (today.slice(5) <= lastDay ? 0 : 1);
   const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
   const start = shift(endOf(endsIn - 1), { days: 1 });

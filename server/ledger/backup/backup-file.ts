@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto';
-import { createReadStream, createWriteStream, rmSync } from 'node:fs';
+import { createReadStream, createWriteStream, rmSync, statSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
 import { createGunzip, createGzip } from 'node:zlib';
 import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
-import { JsonFile } from '../../http/json-file.ts';
+import { JsonPieces, LONGEST } from '../../http/json-file.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
-import { dropPassing, openSnapshot } from '../../sqlite.ts';
+import { openSnapshot } from '../../sqlite.ts';
 import type { BookForm } from '../../store/businesses.ts';
 import { needRoom } from '../../store/room.ts';
 import { bookTables, columnsOf } from './book-tables.ts';
@@ -38,11 +38,12 @@ const CHUNK = 256 * 1024;
 
 /**
  * Makes the backup of a business, packed, as the book stands now. Whoever asks for the file moves or removes it. One that the server
- * keeps is read to its end before it counts. One that is only sent, as `parcel`, isn't: that would take as long again, and more room
- * than a full disk has.
+ * keeps is read to its end before it counts. One that is only sent, as `parcel`, isn't: that would take as long again.
  */
 export async function makeBackup(call: Keeper & Pick<Call, 'now'>, parcel?: string): Promise<string> {
   const { tenant, businesses, now } = call;
+  // Packed, it is a tenth of the book.
+  if (!parcel) needRoom(businesses.fileOf(tenant.id), 0.25);
   const packed = parcel ?? businesses.newPassingFile();
   const work = `backup ${tenant.id}` as const;
   const tell = (done: number) => businesses.works.tell(work, parcel ? done : done / 2);
@@ -54,7 +55,7 @@ export async function makeBackup(call: Keeper & Pick<Call, 'now'>, parcel?: stri
     } finally {
       book.close();
     }
-    if (!parcel && !(await isWholeBackup(call, packed, (done) => tell(1 + done)))) {
+    if (!parcel && !(await isWholeBackup(packed, (done) => tell(1 + done)))) {
       throw new Error('The backup that was made lacks some of the records');
     }
     return packed;
@@ -193,16 +194,16 @@ export interface Measured {
 }
 
 /** Reads a backup to its end and keeps nothing but its head. */
-export const measureBackup = (json: JsonFile): Measured => finish(measure(json));
+export const measureBackup = (json: JsonPieces): Measured => finish(measure(json));
 
-function* measure(json: JsonFile): Generator<void, Measured> {
+function* measure(json: JsonPieces): Generator<void, Measured> {
   const hash = createHash('sha256');
   let [rows, tables] = [0, 0];
   const count: TakeTable = function* (table, _columns, all) {
     const before = rows;
     for (const _ of withoutRepeats(table, all)) {
       rows += 1;
-      if (rows % ROWS_AT_ONCE === 0) yield;
+      yield;
     }
     if (rows > before) tables += 1;
   };
@@ -210,31 +211,39 @@ function* measure(json: JsonFile): Generator<void, Measured> {
   return { head, checksum: hash.digest('hex'), rows, tables };
 }
 
-/** Whether a packed backup has all of its rows. It is read in short steps, between which the shops get their answers. */
-export async function isWholeBackup(
-  { tenant, businesses }: Keeper,
-  packed: string,
-  tell = (_done: number) => {},
-): Promise<boolean> {
-  needRoom(businesses.fileOf(tenant.id), 1);
-  const unpacked = businesses.newPassingFile();
+/** Whether a packed backup has all of its rows. It is read as it is unpacked, in short steps, between which the shops get their answers. */
+export async function isWholeBackup(packed: string, tell = (_done: number) => {}): Promise<boolean> {
+  const waiting: Buffer[] = [];
+  let held = 0;
+  const steps = measure(
+    new JsonPieces(() => {
+      const piece = waiting.shift();
+      held -= piece?.length ?? 0;
+      return piece;
+    }),
+  );
+  let step: IteratorResult<void, Measured> | undefined;
   try {
-    await pipeline(createReadStream(packed), createGunzip(), createWriteStream(unpacked, { mode: 0o600 }));
-    const json = new JsonFile(unpacked, tell);
-    try {
-      const steps = measure(json);
-      let step = steps.next();
-      for (; !step.done; step = steps.next()) await setImmediate();
-      checkWhole(step.value);
-      return true;
-    } finally {
-      json.close();
+    const { size } = statSync(packed);
+    const file = createReadStream(packed);
+    await pipeline(file, createGunzip({ chunkSize: CHUNK }), async (unpacked: AsyncIterable<Buffer>) => {
+      for await (const piece of unpacked) {
+        waiting.push(piece);
+        held += piece.length;
+        // A step reads one row, which must be there to its end.
+        while (held > LONGEST && !step?.done) step = steps.next();
+        tell(file.bytesRead / size);
+      }
+    });
+    while (!step?.done) {
+      step = steps.next();
+      await setImmediate();
     }
+    checkWhole(step.value);
+    return true;
   } catch (error) {
     if (error instanceof BackupProblem || error instanceof SyntaxError || isUnreadable(error)) return false;
     throw error;
-  } finally {
-    dropPassing(unpacked);
   }
 }
 
@@ -316,7 +325,7 @@ const HEAD: ReadonlySet<string> = new Set<keyof BackupHead | 'checksum' | 'data'
 /** Stands in a head for what was read of the data. */
 const READ = Symbol('read');
 
-function* readBackup(json: JsonFile, take: TakeTable, hear: Hear): Generator<void, Record<string, unknown>> {
+function* readBackup(json: JsonPieces, take: TakeTable, hear: Hear): Generator<void, Record<string, unknown>> {
   const head: Record<string, unknown> = {};
   let before = '{';
   for (const name of json.members()) {
@@ -336,7 +345,7 @@ function* readBackup(json: JsonFile, take: TakeTable, hear: Hear): Generator<voi
   return head;
 }
 
-function* readTables(json: JsonFile, take: TakeTable, hear: Hear): Generator<void, void> {
+function* readTables(json: JsonPieces, take: TakeTable, hear: Hear): Generator<void, void> {
   let before = '{';
   for (const table of json.members()) {
     const members = json.next() === '{' ? json.members() : refuseFile();
@@ -353,7 +362,7 @@ function* readTables(json: JsonFile, take: TakeTable, hear: Hear): Generator<voi
   hear(before === '{' ? '{}' : '}');
 }
 
-function* readRows(json: JsonFile, width: number, hear: Hear): Generator<Row> {
+function* readRows(json: JsonPieces, width: number, hear: Hear): Generator<Row> {
   let before = '';
   for (const _ of json.items()) {
     const row = json.row();
@@ -371,7 +380,7 @@ function refuseFile(): never {
 }
 
 /** Every name is one of the book's own before it becomes part of a statement. */
-export function fillBook(book: SqliteLike, json: JsonFile): void {
+export function fillBook(book: SqliteLike, json: JsonPieces): void {
   const tables = bookTables(book);
   for (const table of tables) book.run(`DELETE FROM ${table}`);
   const fill: TakeTable = (table, columns, rows) => {

@@ -8,24 +8,29 @@ import { PRODUCTS } from '../products.ts';
 import { SALES } from '../sales/sales.ts';
 
 interface CsvTable {
+  /** Each by its name in the rows, and behind a colon its heading where that is another one. */
   readonly columns: readonly string[];
   rows(call: ReadCall): readonly object[];
 }
 
-const PARTY = ['name', ...CONTACTS, 'currency', 'balance'];
+/** By the code a person is known again, whatever was put right: many have one name. */
+const PARTY = ['name', ...CONTACTS, 'id:code', 'currency', 'balance:balance_now'];
 
-/** Lists that people take to a spreadsheet. The goods can be imported again as they are. */
+/**
+ * Lists that people take to a spreadsheet, and import again with a price or a telephone put right. What is there or owed now would be
+ * posted as an opening balance, so it has a heading that no import takes for one.
+ */
 const TABLES = {
   products: {
     columns: [
-      ...['sku', 'name', ...ITEM_TEXTS, 'category_name', 'brand', 'unit'],
-      ...['purchase_price', 'selling_price', 'stock_qty', 'min_stock', 'currency', 'active'],
+      ...['sku', 'name', ...ITEM_TEXTS, 'category_name:category', 'brand', 'unit'],
+      ...['purchase_price', 'selling_price', 'stock_qty:stock_now', 'min_stock', 'currency', 'active'],
     ],
     rows: (call) => PRODUCTS.rows(call, { status: 'all' }),
   },
   sales: {
     columns:
-      'invoice_no sale_date due_date customer_name status currency subtotal_exact discount_exact tax_amount_exact total paid balance payment_method notes'.split(
+      'invoice_no sale_date due_date customer_name:customer status currency subtotal_exact:subtotal discount_exact:discount tax_amount_exact:tax_amount total paid balance payment_method notes'.split(
         ' ',
       ),
     rows: (call) => SALES.rows(call, { limit: ALL }),
@@ -41,7 +46,8 @@ export const CSV_TABLES = Object.keys(TABLES) as (keyof typeof TABLES)[];
 
 export function csvOf(call: ReadCall, name: keyof typeof TABLES): string {
   const { columns, rows }: CsvTable = TABLES[name];
-  const header = columns.map((column) => column.replace(/_exact$|_name$/, ''));
-  const cells = (row: object) => columns.map((column) => Reflect.get(row, column));
+  const named = columns.map((column) => column.split(':'));
+  const cells = (row: object) => named.map(([field = '']) => Reflect.get(row, field));
+  const header = named.map((names) => names.at(-1));
   return BYTE_ORDER_MARK + toCSV(header, rows(call).map(cells));
 }

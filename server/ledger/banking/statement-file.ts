@@ -29,6 +29,8 @@ export interface StatementRow {
   readonly transactionId: string;
   /** Above zero for money that came in. */
   readonly amount: number;
+  /** What the account had after it, where the file says so. */
+  readonly balance?: number | undefined;
 }
 
 export interface RowProblem {
@@ -41,6 +43,8 @@ export interface StatementFile {
   readonly delimiter: string;
   readonly headers: readonly string[];
   readonly columns: Headings;
+  /** The heading of the column with the balance after each row. */
+  readonly balances?: string | undefined;
   readonly rows: readonly StatementRow[];
   readonly problems: readonly RowProblem[];
   /** How many rows the bank has not booked yet. They are left out. */
@@ -86,6 +90,7 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
     dayReader(terms.dateFormat),
     amountReader(terms.decimalSeparator, exponentOf(terms.currency)),
   ];
+  const balances = head.cells.find((heading) => BALANCE.test(plainHeading(heading, terms.currency)));
   const headings = head.cells.join('\n');
   const body = records
     .slice(head.at + 1)
@@ -156,10 +161,11 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
         description: cell(record, 'description').replace(/\s+/g, ' ').slice(0, 500),
         reference: cell(record, 'reference').slice(0, 200),
         transactionId: cell(record, 'transaction_id').slice(0, 200),
+        balance: amountOf(plainDigits(record.values[head.cells.indexOf(balances ?? '\n')] ?? '')),
       });
     }
   }
-  return { delimiter, headers: headersOf(head.cells), columns, rows, problems, pending };
+  return { delimiter, headers: headersOf(head.cells), columns, balances, rows, problems, pending };
 }
 
 /** The bank has not booked it yet, and may never do so. */
@@ -257,15 +263,18 @@ function namedIn(cells: readonly string[], mapping: Headings): Headings {
   return chosen.every(([, heading]) => heading && cells.includes(heading)) ? Object.fromEntries(chosen) : {};
 }
 
+const BALANCE = /^((running|closing|account|ledger) )?balance$/;
+
+const plainHeading = (heading: string, currency: string) =>
+  heading
+    .replace(/\([^()]*\)/g, ' ')
+    .replace(new RegExp(`\\b(${currency}|Rs)\\b`, 'gi'), ' ')
+    .replace(/[^A-Za-z]+/g, ' ')
+    .trim()
+    .toLowerCase();
+
 function columnsIn(cells: readonly string[], currency: string, isMoney: (column: number) => boolean): Headings {
-  const plain = cells.map((heading) =>
-    heading
-      .replace(/\([^()]*\)/g, ' ')
-      .replace(new RegExp(`\\b(${currency}|Rs)\\b`, 'gi'), ' ')
-      .replace(/[^A-Za-z]+/g, ' ')
-      .trim()
-      .toLowerCase(),
-  );
+  const plain = cells.map((heading) => plainHeading(heading, currency));
   const placed = COLUMNS.flatMap((column) => {
     const isFitting = (at: number) => !/^(amount|debit|credit)$/.test(column) || isMoney(at);
     const at = NAMES[column]

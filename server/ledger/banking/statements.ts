@@ -308,7 +308,7 @@ function sortOut(call: Call, { bank }: BankAccount, rows: readonly StatementRow[
 /** A file from which a row is missing, or was read wrongly, doesn't lead from one balance to the other. */
 function balanceProblem(
   { currency }: BankAccount,
-  { rows }: StatementFile,
+  { rows, balances }: StatementFile,
   distinct: readonly StatementRow[],
   { opening, closing }: StatementImport,
 ): RowProblem[] {
@@ -318,7 +318,30 @@ function balanceProblem(
   const message =
     'From the opening balance of {opening} these rows lead to {reached}, not to the closing balance of {closing}. Correct the balances or the columns.';
   const values = { opening: amount(BigInt(opening)), reached: amount(reached), closing: amount(BigInt(closing)) };
-  return [{ line: rows.at(-1)?.line ?? 1, message: [message, values] }];
+  const broken = firstBreak(distinct, BigInt(opening));
+  const own = broken && {
+    line: broken.row.line,
+    column: balances,
+    message: [BREAK, { reached: amount(broken.reached), balance: amount(broken.balance) }] as const,
+  };
+  return [...(own ? [own] : []), { line: rows.at(-1)?.line ?? 1, message: [message, values] }];
+}
+
+const BREAK =
+  'This row leads to {reached}, but the balance beside it is {balance}. Correct its amount, or add the row that is missing before it.';
+
+/** The first row whose own balance doesn't follow from the rows before it. Some banks begin with the latest. */
+function firstBreak(rows: readonly StatementRow[], opening: bigint) {
+  const breaksIn = (inTime: readonly StatementRow[]) => {
+    let balance = opening;
+    return inTime.flatMap((row) => {
+      const reached = balance + BigInt(row.amount);
+      balance = row.balance === undefined ? reached : BigInt(row.balance);
+      return reached === balance ? [] : [{ row, reached, balance }];
+    });
+  };
+  const [forward, backward] = [breaksIn(rows), breaksIn(rows.toReversed())];
+  return (backward.length < forward.length ? backward : forward)[0];
 }
 
 const netOf = (rows: readonly StatementRow[]) => String(sum(rows.map(({ amount }) => BigInt(amount))));

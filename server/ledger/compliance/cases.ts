@@ -9,7 +9,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { findMaster } from '../masters.ts';
 import { readParty } from '../parties.ts';
 import { wake } from '../sync/listeners.ts';
-import { outliveFilings } from '../tax/late-tax.ts';
+import { outliveFilings, settleLateTax } from '../tax/late-tax.ts';
 import { needSame } from '../versions.ts';
 import { eraseContact, needNoHold } from './erase-contact.ts';
 import { leaveOutLater } from './filed-as-prepared.ts';
@@ -129,6 +129,7 @@ export function recordStage(call: Call, stage: Stage) {
   });
   if (kind === 'filing_evidence') {
     if (state === 'filed') leaveOutLater(call, data);
+    if (state === 'withdrawn') settleLateTax(call.book);
     // Devices read which tax returns are filed together with the taxes.
     wake(call.tenant.id, 'tax');
   }
@@ -169,6 +170,13 @@ const CHECKS: Readonly<Record<string, (call: Call, stage: Stage, workflow: Workf
     if (!party || !isErasure(stage)) return;
     needNoHold(call, party, case_id);
     eraseContact(call, party);
+  },
+
+  filing_evidence({ today }, { state, data }) {
+    if (state !== 'filed' || String(data.period_end) < today) return;
+    refuse(422, 'PERIOD_RUNNING', 'These days aren’t over yet, so their return can’t be filed. Check the last day.', {
+      field: 'period_end',
+    });
   },
 
   retention_policy({ book }, { case_id, state, data }) {

@@ -9,6 +9,7 @@ import { majorText } from '../amounts.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
 import { needNoDeposit, partyBalances } from '../parties.ts';
+import { OF_RECORD } from '../sync/told.ts';
 
 /**
  * Takes somebody's contact details out of the book, once nothing is owed either way. Names and tax numbers stay, as they stand on
@@ -52,10 +53,7 @@ function takeOut(call: LedgerCall, id: string): void {
 function forgetCopies({ book }: LedgerCall, id: string): void {
   const without = (column: string) =>
     `${column} = json_replace(${column}, ${CONTACTS.map((field) => `'$.${field}', NULL`)})`;
-  book.run(
-    `UPDATE server_feed SET ${without('payload')} WHERE kind = 'party' AND kind <> 'journal_entry' AND entity_id = ?`,
-    [id],
-  );
+  book.run(`UPDATE server_feed SET ${without('payload')} WHERE ${OF_RECORD} = 'party' AND entity_id = ?`, [id]);
   book.run('UPDATE server_ledger SET erased_seq = (SELECT MAX(seq) FROM server_feed)');
   for (const refused of book.all('SELECT id, operation FROM server_conflicts WHERE instr(operation, ?)', [id])) {
     const operation = forget(refused.operation, id);

@@ -2,6 +2,7 @@ import { CONTACTS } from '../../../packages/shared/contact-fields.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { partyBalances } from '../parties.ts';
+import { OF_RECORD } from '../sync/told.ts';
 
 const ON_A_PAGE = 100;
 
@@ -20,7 +21,7 @@ const LAST_ACTIVITY = `
   )
   SELECT p.id, p.party_type, p.display_name, ${CONTACTS.map((field) => `p.${field}`)},
     max(COALESCE(posted.day, ''), COALESCE(written.day, ''), COALESCE((SELECT substr(received_at, 1, 10) FROM server_feed
-      WHERE kind = 'party' AND kind <> 'journal_entry' AND entity_id = p.id ORDER BY seq LIMIT 1), '')) AS last_activity
+      WHERE ${OF_RECORD} = 'party' AND entity_id = p.id ORDER BY seq LIMIT 1), '')) AS last_activity
   FROM parties p LEFT JOIN posted ON posted.party_id = p.id LEFT JOIN written ON written.party_id = p.id
   WHERE p.tenant_id = ?1 AND p.sync_state <> 'deleted' AND p.id > ?2
     AND (${CONTACTS.map((field) => `p.${field} <> ''`).join(' OR ')})`;

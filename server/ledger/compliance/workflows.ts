@@ -125,7 +125,13 @@ export const WORKFLOWS: readonly Workflow[] = [
     kind: 'filing_evidence',
     label: 'Filing evidence',
     initial_state: 'prepared',
-    states: steps(['prepared', 'filed', 'withdrawn'], ['filed', 'acknowledged'], ['acknowledged'], ['withdrawn']),
+    // Whoever recorded a filing by mistake takes the record back. What was filed with the tax office stays filed there.
+    states: steps(
+      ['prepared', 'filed', 'withdrawn'],
+      ['filed', 'acknowledged', 'withdrawn'],
+      ['acknowledged', 'withdrawn'],
+      ['withdrawn'],
+    ),
     fields: [
       field('country_code', 'Country code', 'text', { ...REQUIRED, max: 2 }),
       field('period_start', 'Period start', 'date', REQUIRED),

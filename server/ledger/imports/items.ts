@@ -60,7 +60,6 @@ export const importItems = rowImport(item, (call) => {
     const known = coded ? String(coded.id) : barcodes.meantBy({ name: row.name, sku: meant.sku, barcode });
     if (known) barcodes.needOwn(known, barcode);
     const productId = known ?? ((!byId && row.id) || uuidv7());
-    if (known) needUnarchived(call, productId);
     const isChanged =
       known !== undefined && editProduct(call, productId, { ...fields, ...stated({ barcode: sold?.barcode }) });
     if (!known) createProduct(call, productId, { ...fields, sku: meant.sku });
@@ -71,6 +70,7 @@ export const importItems = rowImport(item, (call) => {
       date: row.opening_balance_date ?? call.today,
     };
     const isOpened = openStock(call, productId, counted);
+    if (isChanged || isOpened) needUnarchived(call, productId);
     barcodes.add(productId, row.name, barcode);
     if (!known) return 'created';
     return isChanged || isOpened ? 'updated' : 'skipped';

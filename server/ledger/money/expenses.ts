@@ -1,6 +1,8 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
+import type { ExpenseColumns, OfflineExpense } from '../../../packages/database/offline/expense.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { Whole } from '../../../packages/shared/whole.ts';
 import type { ExpenseRow } from '../../../public/modules/expenses/expense-list.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { listOf } from '../../http/list.ts';
@@ -68,7 +70,7 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
         expenseAccountCode: accountCode,
         category,
         notes,
-      })
+      } satisfies Whole<OfflineExpense, 'expenseAccountId' | 'cashAccountId' | 'currency'>)
     : postFullExpense(call, expense, String(spentOn.id));
   if (!posted.replayed) {
     keepDetails(call, id, {
@@ -126,7 +128,7 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
     hlc: stamp(call),
     sync_state: 'synced',
     created_at: now.toISOString(),
-  });
+  } satisfies ExpenseColumns);
   publishChange(call, 'expense', 'CREATE', id);
   const costMinor = netMinor + taxMinor - claimedTax(call, taxCode, date, taxMinor);
   if (costMinor !== netMinor) keepDetails(call, id, { cost_minor: costMinor } satisfies Partial<Details>);

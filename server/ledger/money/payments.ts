@@ -1,3 +1,4 @@
+import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
@@ -73,7 +74,7 @@ function tellPayment(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     accounting_treatment: isAdvance(call, String(row.id)) ? 'advance' : null,
     withheld_from:
       row.method === SETTLEMENT ? (readDetails<WithheldDetails>(call, String(row.id)).withheld_from ?? null) : null,
-  };
+  } satisfies PaymentColumns<'amountMinor'>;
 }
 
 export interface PaymentPart {

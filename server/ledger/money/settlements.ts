@@ -1,5 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
+import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
 import { inTurn, OWED_EXPENSES } from '../../../packages/database/offline/payment-allocation.ts';
 import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -405,7 +406,7 @@ function insertPayment(
     hlc: stamp(call),
     sync_state: 'synced',
     created_at: now.toISOString(),
-  });
+  } satisfies PaymentColumns);
 }
 
 const payableOf = (kind: PayableKind, row: Readonly<Record<string, unknown>>): Payable => ({

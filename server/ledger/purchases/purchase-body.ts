@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Whole } from '../../../packages/shared/whole.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import type { Reader } from '../../http/route.ts';
 import { amount, minorOf, priceOf } from '../amounts.ts';
@@ -93,5 +94,5 @@ export function purchaseFromBody(call: LedgerCall, body: PurchaseBody): Purchase
     keepsCount: body.keeps_count,
     replaces: replacedBy(body),
     papers: { due_date: body.due_date, supplier_bill_no: body.supplier_bill_no, notes: body.notes },
-  };
+  } satisfies Whole<Purchase, 'pharmacyPolicy' | 'enteredAt'>;
 }

@@ -9,7 +9,7 @@ import {
 } from '../../../packages/database/offline/exact-amounts.ts';
 import { insertPurchase } from '../../../packages/database/offline/purchase-posting.ts';
 import { pricePurchase, type TaxRules } from '../../../packages/database/offline/purchase-pricing.ts';
-import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
+import type { OfflinePurchase, PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { listOf } from '../../http/list.ts';
@@ -308,5 +308,5 @@ function tellPurchase(row: SqlRow, money: (minor: unknown) => string) {
     ...totals,
     outstanding: totals.balance,
     created_at: row.created_at,
-  };
+  } satisfies PurchaseColumns<'taxMinor'>;
 }

@@ -17,6 +17,7 @@ import { amount, majorText, priceOf } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readParty } from '../parties.ts';
+import { needUsualRateOn } from '../products.ts';
 import { momentEntered, postEntered, taken } from '../stock/late-moves.ts';
 import { needCheckedRate } from '../tax/checked-rates.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
@@ -81,7 +82,10 @@ export function billSource(
     refuse(409, 'ALREADY_BILLED', ['{name} is billed already, as {invoice}.', values]);
   }
   if (expectedNetMinor !== undefined) needExpected(call, source.name, netMinor, expectedNetMinor);
-  if (!present && !source.isPaid) for (const code of taxedUnder(sale)) needCheckedRate(call, code, sale.saleDate);
+  if (!present && !source.isPaid) {
+    for (const code of taxedUnder(sale)) needCheckedRate(call, code, sale.saleDate);
+    for (const { productId } of sale.items ?? []) needUsualRateOn(call, productId, sale.saleDate);
+  }
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
   const references = billReferences(call, terms.saleDate);

@@ -11,17 +11,15 @@ import {
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
-import { worksAtCounter } from '../../../public/shared/roles.ts';
+import { USUAL_DISCOUNT_BPS, worksAtCounter } from '../../../public/shared/roles.ts';
 import { storedSetting } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { owedByCustomer } from '../parties.ts';
 import { readGoods } from '../stock/stock-moves.ts';
-import { readTold } from '../sync/told.ts';
+import { OF_RECORD, readTold } from '../sync/told.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
-
-const DEFAULT_DISCOUNT_BPS = 1000;
 
 /**
  * Holds whoever sells at the counter to the business's limits, where they name the prices: in a sale or a customer's order. Bills
@@ -46,7 +44,7 @@ export function checkCounterDiscount(
   call: LedgerCall,
   { discount, atPrices, isLowered }: { discount: bigint; atPrices: bigint; isLowered?: boolean },
 ): void {
-  const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
+  const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? USUAL_DISCOUNT_BPS);
   if (discount * 10_000n <= atPrices * BigInt(maxBps)) return;
   refuse(409, 'DISCOUNT_LIMIT', [
     isLowered
@@ -98,9 +96,9 @@ export function withoutTax(call: LedgerCall, listed: number, taxCode: string, da
 function lowestPrice(call: LedgerCall, productId: string, since: string): number {
   const told = call.book.all(
     `SELECT entity_id, payload FROM server_feed
-     WHERE kind = 'product' AND kind <> 'journal_entry' AND entity_id = ?1 AND seq >= COALESCE(
+     WHERE ${OF_RECORD} = 'product' AND entity_id = ?1 AND seq >= COALESCE(
        (SELECT MAX(seq) FROM server_feed
-        WHERE kind = 'product' AND kind <> 'journal_entry' AND entity_id = ?1 AND received_at <= ?2), 0)`,
+        WHERE ${OF_RECORD} = 'product' AND entity_id = ?1 AND received_at <= ?2), 0)`,
     [productId, since],
   );
   const prices = told.map((row) => Number(readTold(call, row).selling_price_minor ?? Infinity));

@@ -286,7 +286,9 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
   const note = gone ? readOwn<Content>(call, 'credit_note', id) : before;
   const { content } = note;
   const released = Number(content.balance_minor);
-  const entry = released > 0 ? takeFrom(call, note, released, { memo: reason }).taken : null;
+  // Whatever was paid out of it and came back since is posted on another day.
+  const date = reversalDay(call, before.date);
+  const entry = released > 0 ? takeFrom(call, note, released, { memo: reason, date }).taken : null;
   updateDocument(call, note, {
     status: 'void',
     content: {

@@ -26,7 +26,7 @@ import {
 } from '../own-documents.ts';
 import { needListed, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { needUsualRate } from '../products.ts';
+import { needUsualRateOn } from '../products.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { agreedRules, checkRegistration } from '../tax/tax-rates.ts';
@@ -166,8 +166,7 @@ function lineOf(
   if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
   const [price, off] = [priceOf(place, unitPrice), priceOf(place, discount)];
   const { name } = readGoods(call, productId);
-  // Its invoice would be taxed at the usual rate.
-  if (Number(taxBps) > 0) needUsualRate(findMaster(call, 'product', productId));
+  needUsualRateOn(call, productId, date);
   const figures = () => {
     try {
       const terms = [BigInt(price), quantityText(scaled), BigInt(off), taxBps, currency, date] as const;

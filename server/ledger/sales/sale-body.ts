@@ -11,6 +11,7 @@ import {
   taxCodeOf,
 } from '../../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Whole } from '../../../packages/shared/whole.ts';
 import { receiptIdOf, receiptSeed } from '../../../public/shared/receipt-ids.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -135,7 +136,10 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     receipt: receiptOf(call, body),
     keepsCount: body.keeps_count,
     replaces: replacedBy(body),
-  };
+  } satisfies Whole<
+    OfflineSale,
+    'calculationVersion' | 'hasLineDiscounts' | 'taxCode' | 'priceMode' | 'taxMinor' | 'pharmacyPolicy'
+  >;
 
   needUsualRates(call, sale);
 

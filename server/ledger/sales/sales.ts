@@ -1,5 +1,6 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
@@ -190,7 +191,7 @@ function tellSale(row: SqlRow, money: (minor: unknown) => string) {
     created_at: row.created_at,
     // A till may have sold it long before it could send it.
     sold_at: stamp ? new Date(stamp.physical).toISOString() : row.created_at,
-  };
+  } satisfies SaleColumns<'discountMinor' | 'taxMinor'>;
 }
 
 function tellLine(row: SqlRow, money: (minor: unknown) => string) {

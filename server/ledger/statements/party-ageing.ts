@@ -1,6 +1,6 @@
 import { localAgingOfParties } from '../../../packages/database/reads/ageing-party.ts';
+import { AGEING_BANDS } from '../../../packages/shared/ageing-bands.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
-import { AGEING_BANDS } from '../../../public/shared/ageing-bands.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';

@@ -1,4 +1,5 @@
 import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { isUnderUKLaw } from '../../../packages/shared/countries.ts';
 import type { LedgerCall } from '../feed.ts';
 import { taxLocations } from '../tax/tax-locations.ts';
 import { readStatements, type StatementPeriods } from './financial-statements.ts';
@@ -57,7 +58,7 @@ export function readChecklist(call: LedgerCall, asked: StatementPeriods) {
   };
   const issues = issuesOf(books);
   const { from, to } = current;
-  const isBritish = taxLocationOn(taxLocations(call), to)?.country_code === 'GB';
+  const isBritish = isUnderUKLaw(taxLocationOn(taxLocations(call), to));
   return {
     review_digest: digest,
     period: { from, to },

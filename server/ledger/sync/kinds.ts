@@ -1,4 +1,8 @@
 import { tellTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
+import type { ExpenseColumns } from '../../../packages/database/offline/expense.ts';
+import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
+import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
+import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -192,7 +196,8 @@ const KINDS = {
     payload: ({ one, many }, id) => {
       const purchase = one('purchases', id);
       return (
-        purchase && {
+        purchase &&
+        ({
           ...tell(purchase, 'id bill_no supplier_id warehouse_id purchase_date currency status'),
           ...tell(purchase, 'subtotal_minor discount_minor tax_minor total_minor'),
           due_date: detailsIn(one('server_document_details', id)).due_date ?? null,
@@ -200,7 +205,7 @@ const KINDS = {
           items: many('purchase_items', 'purchase_id', id).map((item) =>
             tell(item, 'id line_no product_id qty unit_cost_minor line_total_minor'),
           ),
-        }
+        } satisfies PurchaseColumns)
       );
     },
   },
@@ -212,7 +217,8 @@ const KINDS = {
       const sale = one('sales', id);
       const amounts = 'qty unit_price_minor line_total_minor discount_minor tax_minor';
       return (
-        sale && {
+        sale &&
+        ({
           ...tell(sale, 'id invoice_no customer_id warehouse_id sale_date due_date notes currency status'),
           ...tell(sale, 'subtotal_minor discount_minor tax_minor total_minor cogs_minor'),
           customer_name: one('parties', sale.customer_id)?.display_name ?? null,
@@ -222,7 +228,7 @@ const KINDS = {
           service_items: many('sale_service_items', 'sale_id', id).map((item) =>
             tell(item, `id line_no service_id description revenue_account_id ${amounts}`),
           ),
-        }
+        } satisfies SaleColumns)
       );
     },
   },
@@ -235,7 +241,8 @@ const KINDS = {
     payload: ({ one, many }, id) => {
       const payment = one('payments', id);
       return (
-        payment && {
+        payment &&
+        ({
           ...tell(payment, 'id payment_no direction party_id payment_date amount_minor currency method'),
           ...tell(payment, 'cash_account_id reference'),
           party_name: one('parties', payment.party_id)?.display_name ?? null,
@@ -248,15 +255,24 @@ const KINDS = {
               [`${part.document_kind}_id`]: part.document_id,
             })),
           ],
-        }
+        } satisfies PaymentColumns)
       );
     },
   },
 
-  expense: plain(
-    'expenses',
-    'expense_no expense_date expense_account_id paid_from_account_id amount_minor currency category notes',
-  ),
+  expense: {
+    table: 'expenses',
+    payload: ({ one }, id) => {
+      const expense = one('expenses', id);
+      return (
+        expense &&
+        ({
+          ...tell(expense, 'id expense_no expense_date expense_account_id paid_from_account_id'),
+          ...tell(expense, 'amount_minor currency category notes'),
+        } satisfies ExpenseColumns)
+      );
+    },
+  },
 
   ...OWN_KINDS,
 

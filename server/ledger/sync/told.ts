@@ -4,6 +4,9 @@ import type { LedgerCall } from '../feed.ts';
 import type { Told } from '../record.ts';
 import { FEED_KINDS, type FeedKind, rowsOf } from './kinds.ts';
 
+/** Begins a search of `server_feed` for the changes of one record. In other words SQLite would read the whole feed: its index leaves the journal out. */
+export const OF_RECORD = "kind <> 'journal_entry' AND kind";
+
 /** Kinds whose told content SQL reads or changes later: contact details can be erased. */
 const READ_BY_SQL = ['party', 'account'];
 /** Kinds of which most changes are. */

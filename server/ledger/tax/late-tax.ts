@@ -38,11 +38,19 @@ export function outliveFilings(book: SqliteLike, caseIds: readonly string[]): vo
   for (const id of caseIds) book.run('INSERT INTO server_outlived_filings VALUES (?) ON CONFLICT DO NOTHING', [id]);
 }
 
-/** The days whose return is filed, for a question. */
+/** Gives back what returns had taken that earlier releases took as filed though their days were still to come. */
+export const filedDaysMigration: Migration = { id: '2027-01-02 days that can be filed', run: settleLateTax };
+
+/**
+ * The days whose return is filed, for a question. Only those count that were over when that was recorded, wherever the business is:
+ * somebody may have mistyped the last one.
+ */
 export const FILED_RETURNS = `
-  SELECT data ->> '$.period_start' AS first_day, data ->> '$.period_end' AS last_day, case_id FROM server_compliance_cases
-    WHERE kind = 'filing_evidence' AND state IN ('filed', 'acknowledged')
-  UNION SELECT from_day, to_day, '' FROM server_uk_vat_reported`;
+  SELECT data ->> '$.period_start' AS first_day, case_id, MIN(data ->> '$.period_end', (
+      SELECT date(MIN(created_at), '+14 hours', '-1 day') FROM server_compliance_versions v
+      WHERE v.case_id = c.case_id AND v.state = 'filed')) AS last_day
+    FROM server_compliance_cases c WHERE kind = 'filing_evidence' AND state IN ('filed', 'acknowledged')
+  UNION SELECT from_day, '', to_day FROM server_uk_vat_reported`;
 
 /** Those for whose days something can come late. */
 export const filedReturns = (book: SqliteLike): FiledReturn[] =>
@@ -92,6 +100,22 @@ export function countLater(book: SqliteLike, { from, to }: FiledReturn, lastEntr
     ]);
   }
   return since.length > 0;
+}
+
+/**
+ * Settles anew where late tax counts, once a filing turns out never to have been. What a return has that is filed stays in it; what
+ * was filed meanwhile lacks the rest.
+ */
+export function settleLateTax(book: SqliteLike): void {
+  const filed = filedReturns(book);
+  const late = book.all(
+    'SELECT l.entry_id, l.counts_on, e.entry_date FROM server_late_tax l JOIN journal_entries e ON e.id = l.entry_id',
+  );
+  for (const { entry_id, counts_on, entry_date } of late) {
+    if (taxDay(filed, String(counts_on)) !== counts_on) continue;
+    book.run('DELETE FROM server_late_tax WHERE entry_id = ?', [String(entry_id)]);
+    keepLate(book, String(entry_id), String(entry_date));
+  }
 }
 
 function keepLate(book: SqliteLike, entryId: string, day: string): string | undefined {

@@ -11,7 +11,7 @@ import type { LedgerCall } from '../feed.ts';
 import { namedEnd, nameEnd } from '../named-ends.ts';
 import { soldLines } from '../sales/returnable.ts';
 import { wake } from '../sync/listeners.ts';
-import { keepReplacedTaxes } from './held-taxes.ts';
+import { keepReplacedTaxes, presentTaxes } from './held-taxes.ts';
 import { taxLocations } from './tax-locations.ts';
 import {
   checkLocation,
@@ -107,9 +107,10 @@ interface DeclaredRate extends HeldTerms {
   readonly rate: TaxRate;
 }
 
-function declaredRates(call: LedgerCall, code: string): DeclaredRate[] {
-  const rates = ratesOf(call, code);
-  const moves = taxLocations(call).map(({ effective_from }) => effective_from);
+/** By the taxes of now, or by those of before. */
+export function declaredRates(call: LedgerCall, code: string, taxes = presentTaxes(call)): DeclaredRate[] {
+  const rates = taxes.rates.filter(({ tax_code }) => tax_code === code);
+  const moves = taxes.locations.map(({ effective_from }) => effective_from);
   // One that ends where something else begins has no end of its own, unless somebody named it.
   const cuts = [...moves, ...rates.map(({ valid_from }) => valid_from)].map((day) => shift(day, { days: -1 }));
   return rates
@@ -209,12 +210,17 @@ export function withdrawTaxRate(call: LedgerCall, rate: TaxRate): void {
   const { tax_code: code, id } = rate;
   for (const one of ratesOf(call, code)) if (originOf(call, one.id) === id) needUnused(rate, taxedBy(call, one));
   keepReplacedTaxes(call);
-  const declared = declaredRates(call, code);
-  dropTaxRate(call, rate);
-  // Without it, no other would seem to end where it began.
-  for (const one of declared) call.book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [one.to, one.rate.id]);
-  layOutRates(call, code);
+  layOutAnew(call, [code], () => dropTaxRate(call, rate));
   wake(call.tenant.id, 'tax');
+}
+
+/** Takes a rate or a move away, and gives the other rates the days on which they hold without it. */
+export function layOutAnew(call: LedgerCall, codes: readonly string[], take: () => void): void {
+  const declared = codes.flatMap((code) => declaredRates(call, code));
+  take();
+  // Without it, none of them would seem to end where it began.
+  for (const one of declared) call.book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [one.to, one.rate.id]);
+  for (const code of codes) layOutRates(call, code);
 }
 
 /** Refuses to withdraw what holds again by itself: another rate can take its place. */

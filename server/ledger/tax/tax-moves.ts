@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isUntaxed, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -9,8 +10,16 @@ import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { wake } from '../sync/listeners.ts';
 import { needLatest } from '../versions.ts';
-import { keepReplacedTaxes, replacedTaxes } from './held-taxes.ts';
-import { addTaxRate, dropTaxRate, endTaxRates, STANDARD_CODES, taxedBy } from './set-tax-rates.ts';
+import { type HeldTaxes, keepReplacedTaxes, presentTaxes, replacedTaxes } from './held-taxes.ts';
+import {
+  addTaxRate,
+  declaredRates,
+  dropTaxRate,
+  endTaxRates,
+  layOutAnew,
+  STANDARD_CODES,
+  taxedBy,
+} from './set-tax-rates.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
 import { FOREVER, reviewedRates, type TaxRate, taxRates } from './tax-rates.ts';
 import { endWithholdingRules, resumeWithholdingRules } from './withholding-rules.ts';
@@ -114,9 +123,12 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
   const [latest] = history;
   const { effective_from: from } = location;
   needLatest('the tax location', latest?.revision ?? 0, revision, 'TAX_LOCATION_STALE');
-  // Who sets the rate first and the registration after it needn't set the rate again.
+  const before = taxLocationOn(history, shift(from, { days: -1 }));
+  const stays = latest && before && latest !== before && isSamePlace(before, location);
+  // Who sets the rate first and the registration after it needn't set the rate again. What was set up for a move goes with it.
   const isSameTax = ({ valid_from }: TaxRate) => {
     const place = taxLocationOn(history, valid_from);
+    if (stays && place?.effective_from === valid_from) return false;
     return place?.country_code === location.country_code && [place, location].every(mayCharge);
   };
   const ended = taxRates(call).filter((rate) => rate.valid_from >= from && !isSameTax(rate));
@@ -130,8 +142,7 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
   }
   if (latest) keepReplacedTaxes(call);
   for (const rate of ended) dropTaxRate(call, rate);
-  const before = taxLocationOn(history, shift(from, { days: -1 }));
-  if (latest && before && latest !== before && isSamePlace(before, location)) {
+  if (stays) {
     stayAt(call, before, { from, revision: latest.revision + 1 });
   } else {
     endTaxRates(call, shift(from, { days: -1 }));
@@ -166,19 +177,34 @@ function stayAt(
   { from, revision }: { readonly from: string; readonly revision: number },
 ): void {
   const { book, tenant } = call;
-  const held = replacedTaxes(call).find(({ locations }) => locations.every(({ effective_from: day }) => day < from));
-  book.run('DELETE FROM server_tax_locations WHERE effective_from >= ?', [from]);
-  book.run('UPDATE server_tax_locations SET revision = ? WHERE revision = ?', [revision, known]);
-  for (const { id, tax_code_id, rate_ppm, mode, valid_from, valid_to } of held?.rates ?? []) {
-    if ((valid_to ?? FOREVER) < from) continue;
-    // Another rate may have been set meanwhile for the days before.
-    const now = book.get('SELECT valid_to FROM tax_rates WHERE id = ?', [id])?.valid_to;
-    if (valid_from < from && now !== shift(from, { days: -1 })) continue;
-    book.run('DELETE FROM tax_rates WHERE id = ?', [id]);
-    const terms = { tax_code_id, rate_bps: 0, rate_ppm: Number(rate_ppm), mode, valid_from, valid_to };
-    insert(book, 'tax_rates', { id, tenant_id: tenant.id, ...terms });
-  }
-  resumeWithholdingRules(call, from);
+  const replaced = replacedTaxes(call);
+  const at = replaced.findIndex(({ locations }) => locations.every(({ effective_from: day }) => day < from));
+  const before = replaced[at] ?? presentTaxes(call);
+  const has = ({ rates }: HeldTaxes, id: string) => rates.some((rate) => rate.id === id);
+  // What is gone though the business stayed where it was, somebody has withdrawn.
+  const isWithdrawn = (id: string) =>
+    replaced.slice(0, at).some((taxes, place) => {
+      const next = replaced[place - 1];
+      return next && has(taxes, id) && !has(next, id) && isDeepStrictEqual(taxes.locations, next.locations);
+    });
+  const present = presentTaxes(call);
+  const codes = [...new Set([...before.rates, ...present.rates].map(({ tax_code }) => tax_code))];
+  const ended = codes
+    .flatMap((code) => declaredRates(call, code, before))
+    .filter(({ rate }) => !has(present, rate.id) && !isWithdrawn(rate.id));
+  layOutAnew(call, codes, () => {
+    book.run('DELETE FROM server_tax_locations WHERE effective_from >= ?', [from]);
+    book.run('UPDATE server_tax_locations SET revision = ? WHERE revision = ?', [revision, known]);
+    for (const { rate, to: valid_to } of ended) {
+      const { id, tax_code_id, rate_ppm, mode, valid_from } = rate;
+      const terms = { tax_code_id, rate_bps: 0, rate_ppm: Number(rate_ppm), mode, valid_from, valid_to };
+      insert(book, 'tax_rates', { id, tenant_id: tenant.id, ...terms });
+    }
+  });
+  resumeWithholdingRules(
+    call,
+    present.locations.flatMap(({ effective_from: day }) => (day >= from ? [day] : [])),
+  );
   wake(tenant.id, 'tax');
 }
 

@@ -138,12 +138,12 @@ export function endWithholdingRules(call: LedgerCall, from: string): void {
   book.run('UPDATE server_withholding_rules SET valid_to = ?1 WHERE COALESCE(valid_to, ?2) > ?1', [from, FOREVER]);
 }
 
-/** The move of a day was a mistake: the rules that ended with it go on until the end that they had. */
-export function resumeWithholdingRules({ book }: LedgerCall, from: string): void {
+/** The moves of these days were a mistake: the rules that ended with them go on until the end that they had. */
+export function resumeWithholdingRules({ book }: LedgerCall, days: readonly string[]): void {
   book.run(
     `UPDATE server_withholding_rules SET valid_to = (SELECT NULLIF(last_day, ?2) FROM server_named_ends e WHERE e.id = server_withholding_rules.id)
-     WHERE valid_to = ?1 AND id IN (SELECT id FROM server_named_ends)`,
-    [from, FOREVER],
+     WHERE valid_to IN (SELECT value FROM json_each(?1)) AND id IN (SELECT id FROM server_named_ends)`,
+    [JSON.stringify(days), FOREVER],
   );
 }
 

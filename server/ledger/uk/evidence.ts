@@ -2,6 +2,7 @@ import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../../packages/shared/business-day.ts';
+import { isUnderUKLaw } from '../../../packages/shared/countries.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { administers } from '../../../public/shared/roles.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -81,7 +82,7 @@ export function needUK(call: Pick<ReadCall, 'role' | 'book' | 'now'>): void {
   if (!administers(call.role)) {
     refuse(403, 'FORBIDDEN', 'Only the owner or an administrator works with the UK records of the business.');
   }
-  if (taxLocationOn(taxLocations(call), ukToday(call))?.country_code !== 'GB') {
+  if (!isUnderUKLaw(taxLocationOn(taxLocations(call), ukToday(call)))) {
     refuse(409, 'UK_COUNTRY_REQUIRED', 'This business is not taxed in the United Kingdom today.');
   }
 }

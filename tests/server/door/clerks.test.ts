@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { type Order, openClerks } from '../../../server/door/clerks.ts';
+import { STRANGERS } from '../../../server/door/lines.ts';
 
 /** A process that is asked at port 1, or one for which the system had no room. */
 function process(pid: number | undefined) {
@@ -134,11 +135,10 @@ const crowd =
     const insist = async (business: string, person: string) => {
       while (goesOn()) await ask(what, ms, { business, person, ...terms });
     };
-    for (let at = 0; at < businesses * each; at += 1) {
-      const business = `${what} ${at % businesses}`;
-      insist(business, what === 'sign in' ? business : `${at}`);
-    }
+    for (let at = 0; at < businesses * each; at += 1) insist(`${what} ${at % businesses}`, `${at}`);
   };
+/** So many networks, from each of which somebody tries one password after the other. */
+const robots = (networks: number) => crowd(1, networks, 'sign in', 300, { business: STRANGERS });
 
 test.each([
   ['six accounts keep ten short reads each waiting', crowd(6, 10, 'page', 15)],
@@ -148,7 +148,7 @@ test.each([
   ['eight shops bring back large books', crowd(8, 1, 'restore', 60_000, { size: 'whole books' })],
   ['ten accounts push a hundred long entries each', crowd(10, 2, 'push', 5000, { size: 'much' })],
   ['twenty shops bring in long lists', crowd(20, 1, 'step of a list', 400, { size: 'much' })],
-  ['robots at four addresses try passwords', crowd(4, 100, 'sign in', 300)],
+  ['robots at a hundred addresses try passwords', robots(100)],
   [
     'clerks end beside a flood',
     (clerks: Smallest, goesOn: () => boolean) => {
@@ -165,7 +165,7 @@ test.each([
   for (let second = 0; second < 60; second += 1) {
     await vi.advanceTimersByTimeAsync(1000);
     for (let shop = 0; shop < 5; shop += 1) waits.push(clerks.ask('sale', 50, { business: `neighbour ${shop}` }));
-    waits.push(clerks.ask('sign in', 300, { business: 'here', person: 'here' }));
+    waits.push(clerks.ask('sign in', 300, { business: STRANGERS, person: `new here ${second}` }));
   }
   isOver = true;
   await vi.advanceTimersByTimeAsync(10 * 60_000);

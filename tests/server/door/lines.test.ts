@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type Errand, openLines } from '../../../server/door/lines.ts';
+import { type Errand, openLines, STRANGERS } from '../../../server/door/lines.ts';
 
 interface Named extends Errand {
   readonly what: string;
@@ -9,16 +9,16 @@ function open() {
   const lines = openLines<Named>(({ what }) => what === 'backup');
   const ask = (person: string, business: string, what: string, isWrite = false) =>
     lines.add({ person, business, what, isWrite });
-  const next = (suits?: (errand: Named) => boolean) => lines.next(() => true, suits) as Named;
+  const next = () => lines.next(() => true) as Named;
   const begun = () => {
     const all: Named[] = [];
     for (let one = next(); one; one = next()) all.push(one);
     return all;
   };
   /** Has so many done one after the other, and gives what they were. */
-  const serve = (times: number, msOf: (errand: Named) => number, suits?: (errand: Named) => boolean) =>
+  const serve = (times: number, msOf: (errand: Named) => number) =>
     Array.from({ length: times }, () => {
-      const one = next(suits);
+      const one = next();
       lines.end(one, msOf(one));
       return one.what;
     });
@@ -70,21 +70,9 @@ test('what is short does not stand behind what may take long', () => {
   expect(lines.next(({ what }) => what !== 'backup')).toMatchObject({ what: 'list' });
 });
 
-test('where several are as good as level, one whose clerk is free goes first, but never for long', () => {
-  const { ask, serve } = open();
-  for (let at = 0; at < 100; at += 1) ask('Sana', 'other', 'list');
-  ask('Ali', 'shop', 'sale');
-  const served = serve(
-    10,
-    () => 10,
-    ({ business }) => business === 'other',
-  );
-  expect(served.indexOf('sale')).toBe(3);
-});
-
 test('however many strangers sign in at once, a sale waits for none but those who are in hand, and they come in between', () => {
   const { lines, ask, next, serve } = open();
-  for (let network = 0; network < 200; network += 1) ask(`${network}`, `${network}`, 'sign in', true);
+  for (let network = 0; network < 200; network += 1) ask(`${network}`, STRANGERS, 'sign in', true);
   for (const errand of [next(), next()]) lines.end(errand, 300);
   for (let at = 0; at < 100; at += 1) ask('Ali', 'shop', 'sale', true);
   const served = serve(100, ({ what }) => (what === 'sale' ? 10 : 300));
@@ -92,9 +80,28 @@ test('however many strangers sign in at once, a sale waits for none but those wh
   expect(served.filter((what) => what === 'sign in').length).toBeGreaterThan(5);
 });
 
+test('whoever signs in while robots at hundreds of addresses wait goes before them, each time', () => {
+  const { ask, serve } = open();
+  for (let network = 0; network < 200; network += 1)
+    for (const _ of [1, 2]) ask(`${network}`, STRANGERS, 'guess', true);
+  serve(50, () => 300);
+  for (const what of ['wrong password', 'right password']) {
+    ask('new here', STRANGERS, what, true);
+    expect(serve(1, () => 300)).toEqual([what]);
+  }
+});
+
+test('what nobody waits for any more is dropped, wherever it stands', () => {
+  const { lines, ask, begun } = open();
+  for (const what of ['list', 'cut off', 'report']) ask('Ali', 'shop', what);
+  ask('robot', STRANGERS, 'cut off');
+  lines.drop(({ what }) => what === 'cut off');
+  expect(names(begun())).toEqual(['list', 'report']);
+});
+
 test('whoever has a thousand waiting is refused the next, and others are not', () => {
   const { ask } = open();
-  const taken = Array.from({ length: 1001 }, (_, at) => ask('robot', 'robot', `sign-in ${at}`, true));
+  const taken = Array.from({ length: 1001 }, (_, at) => ask('robot', STRANGERS, `sign-in ${at}`, true));
   expect(taken.indexOf(false)).toBe(1000);
   expect(ask('Sana', 'shop', 'sale', true)).toBe(true);
 });

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { periodsOf } from '../../../public/shared/fiscal-periods.ts';
 import { type Answer, type Client, test } from '../harness.ts';
 import { proved } from '../proved.ts';
 import { device, openShop } from './device.ts';
@@ -353,6 +354,52 @@ test('a closed month takes no document until it is opened again', async ({ serve
   await expect(owner.post(`${path}/reopen`, { reason: 'A late bill came in' })).rejects.toMatchObject({
     code: 'PERIOD_NOT_CLOSED',
   });
+});
+
+test('what lies before closed books is closed with them, and opened from the latest on', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
+  const lines = [
+    { account_id: idOf('1000'), debit: '9' },
+    { account_id: idOf('3000'), credit: '9' },
+  ];
+  const post = (date: string) => owner.post('/journal', { date, lines });
+  await owner.get('/fiscal-periods');
+  await post('2024-08-01');
+  const [year, before] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const periods = async (): Promise<Answer[]> => owner.get('/fiscal-periods');
+  const change = async (name: string, step: string) => {
+    const found = (await periods()).find((period) => period.name === name);
+    return owner.post(`/fiscal-periods/${found?.id}/${step}`, step === 'reopen' ? { reason: 'A late bill' } : {});
+  };
+  /** Each day as the server takes it, which a device without a connection must know by the list alone. */
+  const expectOpen = async (days: Readonly<Record<string, boolean>>) => {
+    const told = (await periods()).map(({ start_date: start, end_date: end, status }) => ({ start, end, status }));
+    for (const [day, isOpen] of Object.entries(days)) {
+      expect([day, periodsOf(day, told).every(({ status }) => status === 'open')]).toEqual([day, isOpen]);
+      const answer = await post(day).catch(({ code }) => ({ code }));
+      expect([day, answer.code]).toEqual([day, isOpen ? undefined : 'PERIOD_CLOSED']);
+    }
+  };
+  await change('September 2025', 'close');
+  await expectOpen({ '2023-01-01': false, '2024-08-01': false, '2025-07-31': false, '2025-10-01': true });
+  // Whoever takes something of the year before back reads that its books can be reopened.
+  for (const [day, leaves_year] of [
+    ['2024-08-01', true],
+    ['2025-09-02', false],
+  ])
+    expect(await owner.get(`/fiscal-periods/reversal-day?day=${day}`)).toMatchObject({ leaves_year });
+  await change('August 2025', 'reopen');
+  await expectOpen({ '2023-01-01': false, '2025-07-31': false, '2025-08-02': true, '2025-09-02': false });
+  await change('June 2026', 'close');
+  await change(year.name, 'close');
+  expect(new Set((await periods()).map(({ status }) => status))).toEqual(new Set(['closed']));
+  await expect(change(before.name, 'reopen')).rejects.toMatchObject({ code: 'PERIOD_CLOSED' });
+  await change(year.name, 'reopen');
+  await change(before.name, 'reopen');
+  await expectOpen({ '2023-01-01': true, '2025-08-02': false });
 });
 
 test('a month is closed also once the tax of its sales goes to another account', async ({ server }) => {

@@ -131,3 +131,18 @@ test('a change of the connection is checked at once', async () => {
   expect(phone.getStatus()).toMatchObject({ isOnline: true, connection: { effectiveType: '2g' } });
   expect([phone, monitor].map((one) => one.getEffectiveConnectionType())).toEqual(['2g', 'unknown']);
 });
+
+test.for([
+  ['one', [() => new Promise<never>(() => {}), up], 0],
+  ['each', [() => new Promise<never>(() => {})], 1],
+] as const)('%s of the lines that a browser keeps is dead', async ([, answers, needed]) => {
+  let told = 0;
+  platform.page.window.addEventListener('zarlen:lines-needed', () => {
+    told += 1;
+  });
+  platform.network.answer(HEALTH, ...answers);
+  // Two who wait share one look.
+  const found = Promise.all([monitor.dropDead(), monitor.dropDead()]);
+  await platform.advance(2_500);
+  expect([await found, platform.network.requests.length, told]).toEqual([[true, true], 6, needed]);
+});

@@ -43,6 +43,28 @@ describe('the road to the server', () => {
     expect(page.network.requests).toHaveLength(3);
   });
 
+  const silent = () => new Promise<never>(() => {});
+  const saved = { body: { id: 'n1' } };
+  const taken = (code: string, status = 409) => ({ status, body: { error: 'No', code } });
+
+  test.for([
+    ['goes out again by itself', [silent, saved], 'key', 2],
+    ['waits while its first sending is in work', [silent, taken('IDEMPOTENCY_IN_FLIGHT'), saved], 'key', 3],
+    ['isn’t taken for refused when only its repeat is', [silent, taken('AUTH_REQUIRED', 401)], 'key', undefined],
+    ['goes out once where nobody would know a repeat', [silent, saved], '', undefined],
+  ] as const)('on a silent line a write %s', async ([, answers, key, sent], { page }) => {
+    page.network.answer('POST /api/notes', ...answers);
+    const headers = key ? { 'Idempotency-Key': key } : {};
+    const end = page.client.postToServer('/notes', { text: 'Call' }, { headers }).catch((error: unknown) => error);
+    await page.advance(12_000);
+    expect(await end).toMatchObject(sent ? saved.body : { code: 'API_TIMEOUT' });
+    const { requests } = page.network;
+    if (sent || !key) expect(requests).toHaveLength(sent ?? 1);
+    for (const { headers, body } of requests) {
+      expect([headers.get('Idempotency-Key') ?? '', body]).toEqual([key, requests[0]?.body]);
+    }
+  });
+
   test('an answer that breaks off is asked for again, a malformed one never', async ({ page }) => {
     const json = { headers: { 'content-type': 'application/json' } };
     const broken = () => new Response(new ReadableStream({ pull: (body) => body.error(connectionLost()) }), json);

@@ -622,6 +622,29 @@ describe('opening balances', () => {
     expect(toast()).toBe('Opening balances posted: 3 lines, 5 skipped');
   });
 
+  test.each([
+    ['Account Code,Account Name,Debit,Credit', ''],
+    ['Account Code,Account Name,Type,Debit,Credit', 'Asset,'],
+    ['Code,Account,Account Type,Debit,Credit', 'Liability,'],
+  ])('are those of another ledger’s trial balance, as it comes: %s', async (headings, type) => {
+    let sent: unknown;
+    shell.platform.network.answer('POST /api/opening-balances', ({ body }) => {
+      sent = body;
+      return { body: { id: 'entry' } };
+    });
+    const rows = [`1000,Cash in Hand,${type}"1,500.00",`, `3000,Capital,${type},900`, `1010,Bank,${type},600`];
+    const more = [`4000,Sales,${type},0.00`, `7777,Prepaid,${type}5,`, `,Total,${type && ','}1505,1500`];
+    const outcome = await shell.importCSV('opening', [headings, ...rows, ...more].join('\n'));
+    expect(outcome.errors).toEqual([expect.stringContaining('row 6: ')]);
+    expect(sent).toMatchObject({
+      lines: [
+        { account_code: '1000', debit: '1500.00' },
+        { account_code: '3000', credit: '900.00' },
+        { account_code: '1010', credit: '600.00' },
+      ],
+    });
+  });
+
   test('who owes whom in them is asked of customers and suppliers apart, and posted as it was said', async () => {
     const rows = file('customer,,Ali,-5', 'account,3000,Owner,-9', 'supplier,,Mills,5', 'customer,,Noor,7');
     const form = document.createElement('form');

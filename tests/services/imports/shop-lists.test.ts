@@ -97,6 +97,7 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     Array(2).fill(expect.stringMatching(/^The spreadsheet has shortened this number/)),
   ],
   ['doubled names', 'Name,Price\nTea,5\nSalt,6\nTEA,7', ['Duplicate name "TEA" — already on line 2.']],
+  ['one name for two codes', 'Name,Code,Price\nTea,A,5\nTea,B,7', ['Tea | 0.00 | 5.00 | 0', 'Tea | 0.00 | 7.00 | 0']],
   ['codes kept as text', 'Name,Barcode,Price\nTea,="0042",1250', ['Tea | 0.00 | 1250.00 | 0']],
   [
     'a heading that nobody knows',

@@ -46,7 +46,8 @@ function poster(answers: (Error | object)[], more: Partial<JournalPosterNeeds> =
     newUid: () => `id-${++ids}`,
     currency: () => 'PKR',
     formatMinor: (minor) => (minor / 100).toFixed(2),
-    refresh: async () => {},
+    // What is saved waits for no list.
+    refresh: () => new Promise(() => {}),
     notify: () => {},
     onState(next) {
       state.now = next;
@@ -90,6 +91,13 @@ test('an account is known by its id, and its code never stands for that of anoth
   await expect(post([])).rejects.toThrow('Choose an existing account');
   const [entry] = await post([{ id: 'loan', code: '1030', name: 'Loan to driver' }]);
   expect(entry).toMatchObject({ lines: [{ account_id: 'loan' }, { account_id: 'cash' }] });
+});
+
+test('accounts that the server is known to have are asked for no more', async () => {
+  const acctOf = (c: string) => ({ c, n: c, k: 'asset', s: '', b: 0, uid: `own-${c}`, srv: '1' }) as const;
+  const { post, posted } = poster([{}], { acctOf }, []);
+  await post(rent);
+  expect(posted).toMatchObject([{ lines: [{ account_id: 'own-6000' }, { account_id: 'own-1000' }] }]);
 });
 
 test.for([

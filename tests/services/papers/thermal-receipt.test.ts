@@ -69,7 +69,7 @@ test('a receipt that is printed again tells what came back since, and of a sale 
 test('goods name their rate only where there are several', () => {
   const lines = ['18', '5'].map((tax_percent) => ({ name: 'Tea', qty: '1', rate: '75', amount: '75', tax_percent }));
   expect(textOf({ items: lines })).toMatch(/Tea · 18%.*Tea · 5%/);
-  expect(textOf({ items: lines, tax_percent: '18' })).not.toContain('Tea ·');
+  expect(textOf({ items: lines.slice(1) })).not.toContain('Tea ·');
 });
 
 test.each<[Partial<ReceiptSale>, string]>([

@@ -51,6 +51,11 @@ test.for([
   expect(keys()).toEqual(['reversal-1', next]);
 });
 
+test('who signs in anew before the answer comes isn’t sent away from the form', async () => {
+  const { press } = form([failure(0, 'API_SESSION_CHANGED')]);
+  expect(await press()).toEqual({ end: 'held', message: 'Unconfirmed.' });
+});
+
 test('once its outcome was open, only the word about the first sending frees a request', async () => {
   const { press, review, keys } = form([failure(0), failure(422), failure(403), failure(422, 'REFUSED', true)]);
   const ends = [await press(), await press(), await press(), await press()].map(({ end }) => end);

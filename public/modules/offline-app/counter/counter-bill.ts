@@ -1,5 +1,5 @@
 import { say } from '../../../core/phrases.ts';
-import { typedNumber } from '../../../services/exact-input.ts';
+import { commaAsPoint, typedNumber } from '../../../services/exact-input.ts';
 import { type Credit, posMoney, UNKNOWN_BALANCE } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -118,7 +118,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       try {
         wanted = read();
       } catch {
-        shell.toast('Use an exact quantity with at most four decimal places');
+        shell.toast(commaAsPoint(typed.trim()) ?? 'Use an exact quantity with at most four decimal places');
         return;
       }
       lines.change(code, say(['Quantity of {item}', { item: item.n }]), () => {

@@ -9,7 +9,7 @@ import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { mostDiscount, type Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
-import { worksAtCounter } from '../../../shared/roles.ts';
+import { USUAL_DISCOUNT_BPS, worksAtCounter } from '../../../shared/roles.ts';
 import { businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 
@@ -36,7 +36,7 @@ interface CounterPolicy {
   allowBelowCost: boolean;
 }
 
-const START: CounterPolicy = { maxDiscountBps: 1_000, allowBelowCost: false };
+const START: CounterPolicy = { maxDiscountBps: USUAL_DISCOUNT_BPS, allowBelowCost: false };
 const WHOLE_BPS = 10_000;
 
 export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {

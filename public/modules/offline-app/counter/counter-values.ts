@@ -1,3 +1,4 @@
+import { salesTaxIn } from '../../../../packages/shared/countries.ts';
 import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts';
 import { customerChoices } from '../../../services/till/shell-pos/payment.ts';
 import type { CounterValues } from '../../../services/till/shell-pos/values.ts';
@@ -28,6 +29,7 @@ export function counterValues(shell: Shell): CounterValues {
     },
     rateFor: shell.rateFor,
     asksForTax: shell.asksForTax,
+    salesTax: () => salesTaxIn(shell.taxCountryToday()),
     taxOf: shell.taxOf,
     calc: () => shell.calc(),
     posMoney: shell.posMoney,

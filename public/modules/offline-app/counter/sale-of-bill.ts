@@ -54,13 +54,6 @@ export function saleOfBill(shell: Shell, no: string, quote: Quote, customer: Par
   };
 }
 
-/** The rate of all that is taxed on the bill. */
-function rateOfTax(shell: Shell): string | undefined {
-  const rates = shell.COUNTER_STATE.cart.flatMap(({ c }) => shell.item(c) ?? []).map((item) => shell.rateFor(item));
-  const [rate, ...others] = new Set(rates.filter((one) => one > 0));
-  return rate !== undefined && others.length === 0 ? String(rate) : undefined;
-}
-
 /** What the customer gets on paper. */
 export function receiptOfBill(shell: Shell, no: string, quote: Quote, customer: Party | null): CounterReceipt {
   const { S, COUNTER_STATE: bill } = shell;
@@ -72,17 +65,21 @@ export function receiptOfBill(shell: Shell, no: string, quote: Quote, customer: 
     party: customer?.n ?? null,
     payName: bill.pay === 'account' ? 'On account' : WAY_NAMES[bill.pay],
     currency: S.cur,
-    lines: soldLines(shell).map(({ n, q, r }, at) => ({
-      name: n,
-      qty: String(q),
-      // Older books hold prices with commas, or as numbers.
-      rate: shell.majorOf(shell.toMinor(r) ?? 0),
-      amount: quote.lines[at]?.subtotal ?? '',
-    })),
+    lines: soldLines(shell).map(({ c, n, q, r }, at) => {
+      const item = shell.item(c);
+      return {
+        name: n,
+        qty: String(q),
+        // Older books hold prices with commas, or as numbers.
+        rate: shell.majorOf(shell.toMinor(r) ?? 0),
+        amount: quote.lines[at]?.subtotal ?? '',
+        tax: quote.lines[at]?.taxMinor ?? 0n,
+        percent: item && String(shell.rateFor(item)),
+      };
+    }),
     sub,
     disc,
     tax,
-    taxPercent: rateOfTax(shell),
     total,
     totalMinor,
     cash: bill.pay !== 'account',

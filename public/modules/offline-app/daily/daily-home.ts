@@ -74,8 +74,8 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
     const button = ([label, page]: Way) => shell.dailyButton(label, 'go', page).markup;
     // Who waits for an approval stands at the counter, and is told of at once. The other buttons stay where they are.
     const late = [
-      ...(setup === 'last' ? [SETUP] : []),
       ...(globalThis.ZarlenApprovals?.waiting() ? [APPROVALS] : []),
+      ...(setup === 'last' ? [SETUP] : []),
     ].filter(isOpen);
     const buttons = `${ways.map(button).join('')}<span class="daily-late">${late.map(button).join('')}</span>`;
     const standing = S.online ? 'Connected' : 'Offline · records queue on this device';

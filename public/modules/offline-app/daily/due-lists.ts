@@ -1,13 +1,13 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
-import { write, writeList } from '../../../core/write-list.ts';
+import { writeList } from '../../../core/write-list.ts';
 import { type CollectionReport, everyBalance, type OwingParty } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { DueFilter } from '../../../shared/daily-state.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, duesMarkup, knownByMarkup, namesakeMarkup } from './party-markup.ts';
+import { amountMarkup, knownByMarkup, namesakeMarkup, writeDues } from './party-markup.ts';
 import { writePeople } from './people-list.ts';
 
 /** Who is late, and whom the business has to pay: the open documents of everybody by their due dates. */
@@ -101,7 +101,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
         // Nobody is late: what is owed without a day shows at once, instead of an empty list.
         if (isFirst && rowsOf(side, report).length === 0) STATE[side.filter[1]] = 'all';
         if (!$('[data-dues]', place)) place.innerHTML = frameMarkup(side);
-        write($('[data-dues]', place), duesMarkup(shell, report, side).markup);
+        writeDues($('[data-dues]', place), shell, report, side);
         drawList(side, report);
       },
     });

@@ -15,6 +15,8 @@ export interface HomeFigures {
   readonly uncosted: number;
   /** What lies in the tills alone. */
   readonly drawer: bigint;
+  /** In how many drawers that is. */
+  readonly drawers: number;
   /** What is in every till and bank account together. */
   readonly money: bigint;
   readonly toReceive: bigint;
@@ -38,6 +40,7 @@ export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promis
     earned: await read(() => earnedToday(shell)),
     uncosted: await read(() => shell.canonicalRead().soldWithoutCost(shell.isoToday())),
     drawer: await read(() => balanceOn(shell, drawers())),
+    drawers: drawers().length,
     money: await read(() => sum(cashHeld(shell).map(({ balance }) => balance))),
     ...(await read(() => owed(shell))),
     isPartial,

@@ -11,9 +11,9 @@ import {
   amountMarkup,
   archivedMarkup,
   bookNoteMarkup,
-  duesMarkup,
   duesToCome,
   namesakeMarkup,
+  writeDues,
 } from './party-markup.ts';
 import { writePeople } from './people-list.ts';
 
@@ -145,7 +145,8 @@ export function installKhata(shell: Shell): KhataFunctions {
         return report;
       },
       draw(report, host) {
-        host.innerHTML = duesMarkup(shell, report, { total, more: SOURCES, way }).markup;
+        if (!$('[data-dues]', host)) host.innerHTML = '<div data-dues></div>';
+        writeDues($('[data-dues]', host), shell, report, { total, more: SOURCES, way });
       },
     });
     // The balances of the server stand in the list, too.

@@ -2,6 +2,7 @@ import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { sumsLine } from '../../../core/sums-line.ts';
+import { write } from '../../../core/write-list.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
 import { statementReference } from '../../../services/papers/party-statement.ts';
 import { type CollectionReport, owedTotal, undatedTotal } from '../../../services/parties/collection-report.ts';
@@ -87,8 +88,15 @@ const LATER_LESS =
   '{amount} dated after today, such as post-dated cheques, is taken off already. Accounts and reports count it from its day.';
 const LATER_MORE = '{amount} dated after today is added already. Accounts and reports count it from its day.';
 
-/** What all of them owe and what of it is late, in one line above them; opened, it tells the rest. */
-export function duesMarkup(shell: Shell, report: CollectionReport, { total, more, way }: DuesWords): TrustedMarkup {
+/** Writes what all of them owe and what of it is late, in one line above them; opened, it tells the rest, and stays open. */
+export function writeDues(place: Element | null, shell: Shell, report: CollectionReport, words: DuesWords): void {
+  const fold = () => place?.querySelector('details');
+  const isOpen = fold()?.open === true;
+  write(place, duesMarkup(shell, report, words));
+  fold()?.toggleAttribute('open', isOpen);
+}
+
+function duesMarkup(shell: Shell, report: CollectionReport, { total, more, way }: DuesWords): string {
   const { amount } = documentMoney;
   const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =
@@ -99,7 +107,7 @@ export function duesMarkup(shell: Shell, report: CollectionReport, { total, more
     : '';
   const asOf = html`<p class="daily-note">${inMarkup('As of')} ${shell.dailyDate(report.as_of)} · ${report.currency}</p>`;
   const told = later + noteMarkup([UNDATED, values]) + (more ? noteMarkup(more) : '') + asOf;
-  return safeHtml(html`<div class="dues-line">${sumsLine(duesFigures(total, report), told)}${safeHtml(link)}</div>`);
+  return html`<div class="dues-line">${sumsLine(duesFigures(total, report), told)}${safeHtml(link)}</div>`;
 }
 
 function duesFigures(total: string, report?: CollectionReport): string[] {

@@ -1,5 +1,7 @@
+import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { confirm } from '../../../core/questions.ts';
 import {
   confirmConversion,
   confirmQuotationStatus,
@@ -81,6 +83,19 @@ export function installQuotations(shell: Shell): Record<string, never> {
 
   async function dailyQuotationStatus(value: string, button: HTMLElement): Promise<void> {
     const [id = '', status = ''] = value.split(':');
+    const { quotation_no: number = '', valid_until: ended } = listed.get(id) ?? {};
+    if (status === 'accepted' && ended && ended < shell.isoToday()) {
+      const isMeant = await confirm({
+        title: 'Accept this quotation all the same?',
+        message: [
+          '{number} was valid until {date}. Its prices hold for the invoice.',
+          { number, date: fmt.date(ended) },
+        ],
+        confirmText: 'Accepted',
+        danger: false,
+      });
+      if (!isMeant) return;
+    }
     await change(
       button,
       `/quotations/${encodeURIComponent(id)}/status`,

@@ -74,10 +74,7 @@ export function simpleHome(shell: Shell): SimpleHome {
     stopReading();
     const end = new AbortController();
     reading = { version, end };
-    const said = await readHomeFigures(shell, end.signal).catch((error) => {
-      const isComing = shell.isMissingCanonicalBook(error);
-      return new Error(isComing ? 'Waiting for the books on this device.' : reasonOf(error));
-    });
+    const said = await readHomeFigures(shell, end.signal).catch((error) => new Error(reasonOf(error)));
     if (end.signal.aborted) return;
     reading = undefined;
     read = said;
@@ -131,7 +128,7 @@ export function simpleHome(shell: Shell): SimpleHome {
       : '';
     const evening =
       card('Earned today', figures?.earned, 'earned-today', '') +
-      card('In the drawer', figures?.drawer, 'go', 'cashbook') +
+      card((figures?.drawers ?? 1) > 1 ? 'In all drawers' : 'In the drawer', figures?.drawer, 'go', 'cashbook') +
       uncosted +
       costsWaitNote().markup;
     const { toReceive, toPay, isPartial } = figures ?? {};

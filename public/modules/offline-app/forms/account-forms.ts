@@ -1,5 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
+import { confirm } from '../../../core/questions.ts';
 import {
   type Choice,
   chipsField,
@@ -14,6 +15,7 @@ import {
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { CLS } from '../../../shared/account-classes.ts';
+import { REGROUPED } from '../../../shared/fiscal-periods.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
@@ -92,6 +94,19 @@ export function installAccountForms(shell: Shell): object {
     },
   });
 
+  /** Whether closed statements tell of an account: where it stands in them changes with the chart. */
+  function isInClosedBooks(code: string): boolean {
+    const closed = (shell.D.periods ?? []).filter(({ st }) => st !== 'open');
+    if (closed.length === 0 || !shell.headHasActivity(code)) return false;
+    try {
+      const firstDay = shell.bookRecords().accountPostings(code)?.at(0)?.date ?? shell.isoToday();
+      return closed.some(({ to }) => firstDay <= to);
+    } catch {
+      // The book can't be asked now.
+      return true;
+    }
+  }
+
   const title = 'Account';
   const subtitle = 'Open an account to rename or delete it.';
   const NO_HEAD: AccountHead = { c: '', n: '', k: 'asset', s: '', b: 0 };
@@ -128,7 +143,10 @@ export function installAccountForms(shell: Shell): object {
         shell.closeSheets();
       });
     },
-    save: ({ kind, ...edit }, head = NO_HEAD) => shell.saveAccountHead(head.c, { ...edit, kind: kind as AccountClass }),
+    async save({ kind, ...edit }, head = NO_HEAD) {
+      if (edit.sub !== head.s && isInClosedBooks(head.c) && !(await confirm(REGROUPED))) return false;
+      return shell.saveAccountHead(head.c, { ...edit, kind: kind as AccountClass });
+    },
   });
 
   return {};

@@ -1,6 +1,7 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { keepForForm } from '../../../services/offline/offline-download-reads.ts';
 import type { ModuleLifecycleNeeds } from '../../../services/shell-module-lifecycle.ts';
+import { listen } from '../../../shared/events.ts';
 import { MODULE_PAGES } from '../../../shared/pages.ts';
 import { onReturn } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
@@ -100,6 +101,8 @@ export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
     return lifecycle.mount(needs, id);
   }
 
+  // What a screen offers goes with them.
+  listen(platform.page, 'zarlen:modules-changed', () => drawnAt.clear());
   onReturn(platform.page, () => {
     drawnAt.clear();
     mountModule(shell.shownPage() ?? '');

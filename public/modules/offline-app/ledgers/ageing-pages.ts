@@ -1,3 +1,4 @@
+import { AGEING_BANDS } from '../../../../packages/shared/ageing-bands.ts';
 import { sum } from '../../../../packages/shared/decimal.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
@@ -7,7 +8,6 @@ import { readyBook } from '../../../services/book/whole-book.ts';
 import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { AGEING_BANDS } from '../../../shared/ageing-bands.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { aheadMarkup, knownByMarkup, namesakeMarkup } from '../daily/party-markup.ts';

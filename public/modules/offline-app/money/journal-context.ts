@@ -19,7 +19,6 @@ declare module '../context.ts' {
 }
 
 const STATUS: Partial<Record<PostingState, string>> = {
-  confirmed: 'Entry accepted. Refreshing the book; do not submit it again.',
   refused: 'The server refused this entry. Correct the fields and review the new terms before saving.',
   approval: 'This entry is awaiting manager approval. Review its status before creating another request.',
 };

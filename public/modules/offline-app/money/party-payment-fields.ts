@@ -117,7 +117,14 @@ const documentField: Field<string> = {
   draw: choiceField('Allocation', [OLDEST_FIRST]).draw,
   read(id, ground) {
     const document = typedIn(id, ground);
-    return document === DOCUMENTS_UNAVAILABLE ? refused(id, ground, 'Connect to choose the bills.') : document;
+    if (document !== DOCUMENTS_UNAVAILABLE) return document;
+    // On a new device they are on their way.
+    const isComing = globalThis.networkManager?.isOnline !== false;
+    return refused(
+      id,
+      ground,
+      isComing ? 'Your books aren’t fully on this device yet.' : 'Connect to choose the bills.',
+    );
   },
 };
 

@@ -10,7 +10,7 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import { putAhead } from '../../../shared/put-off.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { besideWord } from '../daily/party-balances.ts';
+import { besideWord, type PartyBalance } from '../daily/party-balances.ts';
 import { askForEarlier } from '../forms/earlier-entry.ts';
 import { finishSave } from '../forms/finish-save.ts';
 import { MODES, NO_SOURCE, type PartyPaymentForm } from './party-payment-fields.ts';
@@ -96,8 +96,7 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
     // Asked after `finishSave`: before, the balance would be the one that the server told without this payment.
     const owed = shell.dailyBalance({ key: '', isSupplier, party });
     if (isSupplier) shell.showPaymentDone({ id, minor: amount.minor, day: date, said, owed });
-    else
-      shell.toast(`${say(said)} · ${[say(owed.word), besideWord(owed)].filter(Boolean).join(' ')}${shell.savedHere()}`);
+    else shell.toast([say(said), ...standingOf(owed)].join(' · ') + shell.savedHere());
     return true;
   }
 
@@ -172,6 +171,10 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
     save,
   };
 }
+
+/** A new device doesn't know yet what is owed: then the payment alone is told. */
+const standingOf = (owed: PartyBalance): string[] =>
+  owed.state === 'unknown' ? [] : [[say(owed.word), besideWord(owed)].filter(Boolean).join(' ')];
 
 /** The bill that the person chose. The book would refuse more than is due on it, and keep the payment as one that waits. */
 function chosenDocument(

@@ -80,7 +80,8 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     const body = $('#bpBody');
     if (!body) return;
     const picker = $<HTMLInputElement>('#bpMonth');
-    if (picker) Object.assign(picker, { value: shownMonth(), max: thisMonth() });
+    // To write into it, even the same, would end what is being typed there.
+    if (picker && picker !== document.activeElement) Object.assign(picker, { value: shownMonth(), max: thisMonth() });
     const language = globalThis.ZarlenI18n?.language() ?? 'en';
     const nameMonth = (one: string) => monthIn(language, one);
     const subtitle = $('#bpSub');
@@ -115,11 +116,13 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
   }
 
   function choose(wanted: string): void {
-    if (!wanted || wanted === shownMonth()) return;
+    // While a year is typed, "202" is one, too.
+    if (!/^[1-9]/.test(wanted) || wanted === shownMonth()) return;
     // Some browsers have no picker for months, and what is typed there may be anything.
     if (!monthDays(wanted) || wanted > thisMonth()) {
       shell.toast('Choose this month or an earlier one');
-      draw();
+      const picker = $<HTMLInputElement>('#bpMonth');
+      if (picker) picker.value = shownMonth();
       return;
     }
     month = wanted;

@@ -1,5 +1,7 @@
+import { COUNTRIES, listedCountry } from '../../../../packages/shared/countries.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { busy } from '../../../core/busy-button.ts';
+import { tell } from '../../../core/phrases.ts';
 import { phoneTimeZone } from '../../../services/session/uploader/account.ts';
 import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -24,9 +26,6 @@ export interface SignUpFunctions {
 declare module '../context.ts' {
   interface ShellFunctions extends SignUpFunctions {}
 }
-
-/** Where most small businesses end their year on another day than 31 December. */
-const YEAR_ENDS: Readonly<Record<string, string>> = { PK: '30 June', GB: '31 March' };
 
 const NO_ANSWER = 'The server did not answer. The account may exist all the same: try to sign in with it first.';
 
@@ -57,8 +56,8 @@ export function installSignUp(shell: Shell): SignUpFunctions {
   country?.addEventListener('change', followCountry);
   // Most people sign up where their shop is.
   const zone = phoneTimeZone();
-  const here = $<HTMLOptionElement>(`#uCountry [data-zone="${CSS.escape(zone)}"]`);
-  if (here) here.selected = true;
+  const here = Object.entries(COUNTRIES).find(([, { timeZone }]) => timeZone === zone);
+  if (country && here) [country.value] = here;
   followCountry();
   for (const radio of shell.$$('[name="uTaxStatus"]')) {
     radio.addEventListener('change', () => {
@@ -68,12 +67,29 @@ export function installSignUp(shell: Shell): SignUpFunctions {
   }
 
   function followCountry(): void {
-    const currency = country?.selectedOptions[0]?.dataset.currency;
-    const currencies = $<HTMLSelectElement>('#uCur');
-    const fitting = currency && [...(currencies?.options ?? [])].find(({ text }) => text.startsWith(currency));
+    const chosen = listedCountry(typed('#uCountry'));
+    offerRegistration(chosen?.salesTax !== null);
+    const { currency, yearEnd, mobileExample, taxNumbers } = chosen ?? COUNTRIES.PK;
+    const [taxNumber] = taxNumbers;
+    $('#uPhone')?.setAttribute('placeholder', mobileExample);
+    $('#uNtn')?.setAttribute('placeholder', taxNumber?.example ?? '');
+    // Pakistan has two of them, each with a name of its own.
+    tell($('[for="uNtn"] span'), taxNumbers.length === 1 && taxNumber ? taxNumber.name : 'Tax / NTN number');
+    if (!chosen) return;
+    const fitting = [...($<HTMLSelectElement>('#uCur')?.options ?? [])].find(({ text }) => text.startsWith(currency));
     if (fitting) fitting.selected = true;
     const year = $<HTMLSelectElement>('#uFy');
-    if (year && typed('#uCountry')) year.value = YEAR_ENDS[typed('#uCountry')] ?? '31 December';
+    if (year) year.value = yearEnd;
+  }
+
+  /** Where there is no tax on sales, nobody is asked for a registration. */
+  function offerRegistration(isTaxed: boolean): void {
+    const status = $('#uTaxStatus');
+    const none = $<HTMLInputElement>('#uTaxNone');
+    if (!status || !none || status.classList.contains('hide') === !isTaxed) return;
+    status.classList.toggle('hide', !isTaxed);
+    none.checked = !isTaxed;
+    $('#uGstRow')?.classList.add('hide');
   }
 
   /** What keeps the business from being created. */

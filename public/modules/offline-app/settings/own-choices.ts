@@ -33,8 +33,9 @@ interface Kept {
 export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
   const { storage } = shell.platform;
   const person = () => globalThis.ZarlenTenantSession?.context()?.userId;
-  /** The person whose choices were settled with the server since the page was loaded. */
-  let settledFor: string | undefined;
+  const visit = () => [person(), shell.callIfThere('routeRevision')].join(' ');
+  /** During which visit of a page the choices were settled with the server. */
+  let settledIn: string | undefined;
   let isAsking = false;
   let isAskedAgain = false;
 
@@ -51,7 +52,7 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
 
   async function exchange(userId: string): Promise<void> {
     const uploader = globalThis.ZarlenUploader;
-    const owner = businessOwner();
+    const [owner, asked] = [businessOwner(), visit()];
     const { own: sent, known } = read(userId);
     const changed = Object.entries(sent).filter(([name, value]) => value !== known[name]);
     const answer = await uploader?.post('/auth/choices', Object.fromEntries(changed));
@@ -61,7 +62,7 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
     const since = Object.entries(read(userId).own).filter(([name, value]) => value !== sent[name]);
     const own = { ...all, ...Object.fromEntries(since) };
     write(userId, { own, known: all });
-    settledFor = userId;
+    settledIn = asked;
     const mode = own.interface_mode;
     const isOther = mode !== undefined && mode !== globalThis.ZarlenInterfaceMode?.get();
     if (isOther) globalThis.ZarlenInterfaceMode?.set(mode as InterfaceModeName);
@@ -78,7 +79,7 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
       return;
     }
     const { own, known } = read(userId);
-    const isSettled = settledFor === userId && Object.entries(own).every(([name, value]) => value === known[name]);
+    const isSettled = settledIn === visit() && Object.entries(own).every(([name, value]) => value === known[name]);
     if (isSettled) return;
     isAsking = true;
     isAskedAgain = false;
@@ -97,7 +98,6 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
       if (!userId) return;
       const { own, known } = read(userId);
       write(userId, { own: { ...own, [name]: value }, known });
-      settledFor = undefined;
     },
     exchangeOwnChoices,
   };

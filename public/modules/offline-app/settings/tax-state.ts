@@ -1,5 +1,6 @@
 import { type ItemTax, itemTax, type TaxRules } from '../../../../packages/accounting-core/item-tax.ts';
 import { isConcernedByTax, type TaxRateRow, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { countryOf, salesTaxIn } from '../../../../packages/shared/countries.ts';
 import {
   FIRST_TAX_LEARN_DELAY,
   type RateSeqState,
@@ -141,7 +142,8 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
 
   /** Who wasn't sure at sign-up sells without tax, and may owe it. */
   function remindOfRegistration(): void {
-    const isOpen = taxLocationOn(S.taxLocationPolicy, shell.isoToday())?.registration_status === 'unconfigured';
+    const place = taxLocationOn(S.taxLocationPolicy, shell.isoToday());
+    const isOpen = place?.registration_status === 'unconfigured' && countryOf(place.country_code).salesTax !== null;
     if (!isOpen) shell.$(`#${UNCONFIRMED}`)?.remove();
     else if (administers(globalThis.ZarlenTenantSession?.context()?.role)) {
       showOnDashboard(shell, {
@@ -209,7 +211,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     stdRateInForce,
     taxCountryToday,
     asksForTax,
-    taxNameToday: () => country()?.tax_name || 'GST',
+    taxNameToday: () => country()?.tax_name || salesTaxIn(taxCountryToday()),
     countryGstRates: () => usualRates(country()),
     learnServerTaxRate,
     learnTaxAfresh,

@@ -4,6 +4,7 @@ import type { Phrase } from '../../../core/phrases.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem, itemWithZeros, soldAs } from '../../../shared/own-codes.ts';
 import type { ShellSettings, StockItem } from '../../../shared/shell-records.ts';
+import { hasOwnRates } from '../../taxes/shell-tax-state.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
 import { GOODS, unknownPrice } from '../list-headings.ts';
 import { writtenQuantity } from '../written-amount.ts';
@@ -354,7 +355,7 @@ function taxClassOf(
   const [, rate] = PERCENT.exec(text) ?? [];
   if (rate === undefined) refuseCell(['{sku} tax rate is not a number', { sku }], text, 'rate');
   if (Number(rate) === 0) return 0;
-  return cur === 'GBP' && gst > 0 && Number(rate) !== gst ? 2 : 1;
+  return hasOwnRates(cur) && gst > 0 && Number(rate) !== gst ? 2 : 1;
 }
 
 const withoutZeros = (text: string) => (text.includes('.') ? text.replace(/0+$/, '').replace(/\.$/, '') : text);

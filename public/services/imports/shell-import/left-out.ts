@@ -13,7 +13,9 @@ export function leftOut(kind: string, [head = [], ...data]: readonly (readonly s
   const names = left.map((name) => name.trim() || '—').join(', ');
   const missing = fields.filter((name) => !head.includes(name) && !unread.includes(name));
   const values = { columns: names, missing: missing.map((name) => name.replaceAll('_', ' ')).join(', ') };
-  return html`<p>${inMarkup([missing.length > 0 ? LEFT_OUT : 'Not imported: {columns}.', values])}</p>`;
+  // Our own lists have every column under its name, and what is owed now is no opening balance.
+  const isNamed = missing.length === 0 || head.some((name) => name.trim().endsWith('_now'));
+  return html`<p>${inMarkup([isNamed ? 'Not imported: {columns}.' : LEFT_OUT, values])}</p>`;
 }
 
 const LEFT_OUT =

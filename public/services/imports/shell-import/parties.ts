@@ -1,6 +1,6 @@
 import { say } from '../../../core/phrases.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import { searchDigits } from '../../../shared/search-text.ts';
+import { phoneDigits, searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { CUSTOMERS, SUPPLIERS } from '../list-headings.ts';
@@ -96,7 +96,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
 
   /** One name may belong to two people, but not with one telephone: the row is there twice, and so would be the balance. */
   function refuseTwice(name: string, { number, cell }: CsvRow): void {
-    const phone = searchDigits(cell('phone'));
+    const phone = phoneDigits(cell('phone'));
     const person = `${normName(name)} ${phone}`;
     if (phone && people.has(person)) {
       refuseRepeat(['row {number}: {name} is in this file before, with the same phone number', { number, name }]);

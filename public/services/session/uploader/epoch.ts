@@ -29,6 +29,8 @@ export interface DataEpoch {
   check(reply: unknown): Promise<EpochReply>;
   /** The server refused a request for its epoch. Never fails. */
   refused(): Promise<void>;
+  /** The epoch by which something is downloaded. A new device takes over that of the server first: it would be refused before. */
+  forDownload(): Promise<number>;
   /** Call it at a sign-in: once the books are open, a device that holds nothing takes the server's epoch. */
   learn(open: () => Promise<unknown>): Promise<void>;
   server(): Promise<number>;
@@ -63,6 +65,7 @@ export function createDataEpoch(
   let refusal: Promise<void> | null = null;
   /** How many rebuilds this page has begun. What was asked before the last one tells nothing of the new books. */
   let rebuilds = 0;
+  let learning: Promise<void> | undefined;
 
   const activeTenant = () => globalThis.ZarlenTenantSession?.context()?.tenantId;
 
@@ -117,7 +120,8 @@ export function createDataEpoch(
     const key = keyOf(businessKeys.dataEpoch);
     const isToRebuild = () => local.read(keyOf(businessKeys.recoveryRequired)) !== null;
     if (isToRebuild()) return false;
-    if (local.read(key) === null) {
+    // What a device holds without knowing of an epoch is of the first one.
+    if (local.read(key) === null && epoch > 0) {
       const owner = live.owner();
       // The till of a new device comes before its device book, and only that knows that nothing is held.
       await deviceBookOpened();
@@ -125,7 +129,7 @@ export function createDataEpoch(
     }
     const known = local.read(key);
     if (known !== null) return known === String(epoch);
-    return globalThis.__zarlenDeviceHoldsBook?.() === false && local.write(key, String(epoch));
+    return (epoch === 0 || globalThis.__zarlenDeviceHoldsBook?.() === false) && local.write(key, String(epoch));
   }
 
   async function isOfThisBook(reply: unknown): Promise<boolean> {
@@ -175,6 +179,7 @@ export function createDataEpoch(
     const early = fullBookAllowed(live.session?.role) ? ask() : NO_ANSWER;
     await open();
     const taken = takeAnswer();
+    learning = taken.catch(() => {});
     // One that a bad line has swallowed must not keep anybody from open books: each sync asks for their epoch as well. Nor does the
     // till of a new device wait for its book.
     if (!isBookOpening()) await Promise.race([taken, timers.wait(LONGEST_WAIT_MS)]);
@@ -212,6 +217,11 @@ export function createDataEpoch(
       return refusal;
     },
     learn,
+    async forDownload() {
+      const isNew = learning && local.read(keyOf(businessKeys.dataEpoch)) === null;
+      if (isNew) await Promise.race([learning, timers.wait(LONGEST_WAIT_MS)]);
+      return stored(true);
+    },
     async server() {
       if (!live.isAuthenticated()) throw new Error('Sign in before rebuilding this device.');
       const reply = await askServer();

@@ -82,7 +82,7 @@ export function createSync(
 
   async function readFile(path: string): Promise<Blob | null> {
     requireSignIn();
-    const address = `/api${path}?data_epoch=${epoch.stored(true)}`;
+    const address = `/api${path}?data_epoch=${await epoch.forDownload()}`;
     const file = await request(address, { asFile: true, timeoutMs: COPY_DEADLINE_MS });
     return file instanceof Blob && file.size > 0 ? file : null;
   }
@@ -122,7 +122,7 @@ export function createSync(
       const query = new URLSearchParams({
         since: String(since),
         limit: String(limit),
-        data_epoch: String(epoch.stored(true)),
+        data_epoch: String(await epoch.forDownload()),
       });
       const path = `/api/sync/pull?${query}`;
       const last = own ?? lastChange(live.session?.tenantId);

@@ -66,6 +66,8 @@ const LOST_MS = 5_000;
  * with a lost request on each of them, it would never hear that the line is back.
  */
 const GIVEN_UP_MS = 30_000;
+/** Sooner where somebody waits for one of them. */
+const YIELDS_MS = 2_000;
 
 /** Posts that change neither books nor settings. */
 const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake|receipts)|auth\/choices)(\?|$)/;
@@ -211,6 +213,7 @@ function earlyEnd(
     ? [
         listen(page, 'zarlen:server-reached', endAfter(LOST_MS)),
         listen(page, 'zarlen:server-silent', endAfter(GIVEN_UP_MS)),
+        listen(page, 'zarlen:lines-needed', endAfter(YIELDS_MS)),
       ]
     : [];
   const answerBegins = () => {

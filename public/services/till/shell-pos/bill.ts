@@ -5,7 +5,7 @@ import { write, writeList, writeText, writeValue } from '../../../core/write-lis
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { groupThousands } from '../../../shared/group-thousands.ts';
 import type { QuoteLine } from '../../values/shell-calc.ts';
-import { linesOf } from '../till-parts.ts';
+import { linesOf, taxOnGoods } from '../till-parts.ts';
 import { attempt, type CounterValues, NO_FIGURE, taxNotes } from './values.ts';
 
 export function posCart(values: CounterValues): void {
@@ -53,7 +53,7 @@ function billLine(
 }
 
 /** The rows stay and only their figures change, so that the discount can be typed without being disturbed. */
-export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor, asksForTax }: CounterValues): void {
+export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor, ...tax }: CounterValues): void {
   const host = $('#posTotals');
   if (!host) return;
   if (!$('#posDisc')) host.innerHTML = rows();
@@ -66,9 +66,9 @@ export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor, asksForTa
   figure('posRound', quote?.roundingMinor, '+');
   figure('posTotal', quote?.totalMinor);
   const rate = String(rateFor({ t: 1 }));
-  const isTaxed = asksForTax();
+  const isTaxed = tax.asksForTax();
   for (const id of ['posTaxable', 'posTax']) $(`#${id}`)?.parentElement?.toggleAttribute('hidden', !isTaxed);
-  write($('#posTaxName'), inMarkup(['GST ({rate}% on taxable items)', { rate }]).markup);
+  write($('#posTaxName'), inMarkup(taxOnGoods(tax.salesTax(), rate)).markup);
 
   const discount = $<HTMLInputElement>('#posDisc');
   if (!discount || discount === document.activeElement) return;

@@ -1,5 +1,5 @@
 import type { ItemTax } from '../../../../packages/accounting-core/item-tax.ts';
-import type { Phrase } from '../../../core/phrases.ts';
+import { type Phrase, say } from '../../../core/phrases.ts';
 import type { CounterLine, CounterState } from '../../../shared/counter-state.ts';
 import type { Party, ShellBook, ShellSettings, StockItem, StoredDecimal } from '../../../shared/shell-records.ts';
 import type { BookExtent } from '../../book/whole-book.ts';
@@ -22,6 +22,8 @@ export interface CounterValues {
   rateFor(item: Pick<StockItem, 't'>): number;
   taxOf(item: Pick<StockItem, 't'>): ItemTax;
   asksForTax(): boolean;
+  /** What the tax on sales is called in the country of the business. */
+  salesTax(): string;
   calc(): Quote;
   posMoney(minor: bigint): string;
   posPrice(price: StoredDecimal | undefined): string;
@@ -42,14 +44,14 @@ export interface CounterValues {
  * no rule says how the item is taxed: that is neither a zero rating nor free of tax. Nor is anything said to who has nothing to do
  * with tax.
  */
-export function taxNotes({ rateFor, taxOf, asksForTax }: CounterValues): (item: StockItem) => Phrase | null {
+export function taxNotes({ rateFor, taxOf, asksForTax, salesTax }: CounterValues): (item: StockItem) => Phrase | null {
   const known = new Map<boolean, Phrase | null>();
   const noteOf = (item: StockItem): Phrase | null => {
     const rate = rateFor(item);
-    if (rate > 0) return ['{rate}% GST', { rate: String(rate) }];
+    if (rate > 0) return ['{rate}% {tax}', { rate: String(rate), tax: say(salesTax()) }];
     const { code, ppm } = taxOf(item);
     if (code === 'ZERO') return 'zero-rated';
-    return ppm === null || !asksForTax() ? null : 'No GST charged';
+    return ppm === null || !asksForTax() ? null : ['No {tax} charged', { tax: say(salesTax()) }];
   };
   return (item) => {
     const isZero = item.t === 0;

@@ -49,12 +49,17 @@ test('a new device whose till comes before its book isn’t taken for an old one
   network.answer('POST /api/sync/handshake', { body: { data_epoch: 3 } });
   await signIn();
   const handshake = uploader.handshake();
+  // Under the epoch before, its first download would be refused.
+  network.answer('GET /api/sync/pull', { body: pulled });
+  const download = uploader.pull(0);
   await platform.settle();
-  expect([uploader.isEpochBlocked(), uploader.deviceEpoch()]).toEqual([false, 0]);
+  expect(uploader.isEpochBlocked()).toBe(false);
   isOpen = true;
   open();
   expect(await handshake).toEqual({ data_epoch: 3 });
-  expect([uploader.isEpochBlocked(), uploader.deviceEpoch()]).toEqual([false, 3]);
+  expect([uploader.isEpochBlocked(), await uploader.deviceEpoch()]).toEqual([false, 3]);
+  await download;
+  expect(network.requests.at(-1)?.query.get('data_epoch')).toBe('3');
 });
 
 test('a device that another tab has rebuilt while the books opened needs no second rebuild', async () => {
@@ -103,7 +108,7 @@ test('a stale book is neither sent nor topped up until it is rebuilt', async () 
   await expect(uploader.pull()).rejects.toMatchObject(stale);
   await expect(uploader.pushRaw([sale])).rejects.toMatchObject(stale);
   expect((await uploader.push([sale])).failed).toHaveLength(1);
-  expect(() => uploader.deviceEpoch()).toThrow(
+  await expect(uploader.deviceEpoch()).rejects.toThrow(
     'The books on the server were restored, so this device must get its books anew',
   );
   expect(network.requests).toHaveLength(before);
@@ -118,7 +123,7 @@ test('a stale book is neither sent nor topped up until it is rebuilt', async () 
   uploader.finishRebuild();
   expect(epochs()).toEqual(['3', null]);
   expect(events.at(-1)).toBe('zarlen:sync-epoch-restored');
-  expect(uploader.deviceEpoch()).toBe(3);
+  expect(await uploader.deviceEpoch()).toBe(3);
 });
 
 test('a reset during a rebuild makes the book stale again', async () => {

@@ -162,7 +162,10 @@ test('a silent server and an impatient caller end a request in their own ways', 
   await cancelled;
 });
 
-test('what hangs on a dead line takes no connection from what asks whether the server is back, but a write waits on', async () => {
+test.for([
+  ['what asks whether the server is back', 'zarlen:server-silent', 30_000],
+  ['somebody who waits at a button', 'zarlen:lines-needed', 2_000],
+] as const)('what hangs on a dead line takes no connection from %s, but a write waits on', async ([, event, after]) => {
   const { uploader, network, signIn, platform } = openPage();
   await signIn();
   const ended: string[] = [];
@@ -174,12 +177,12 @@ test('what hangs on a dead line takes no connection from what asks whether the s
     network.answer(path, heldAnswer({}).answer);
     call().catch(({ code }) => ended.push(`${path} ${code}`));
   }
-  await platform.advance(29_000);
-  send(platform.page, 'zarlen:server-silent');
+  await platform.advance(after - 1_000);
+  send(platform.page, event);
   await platform.settle();
   expect(ended).toEqual([]);
   await platform.advance(1_000);
-  send(platform.page, 'zarlen:server-silent');
+  send(platform.page, event);
   await platform.settle();
   expect(ended.sort()).toEqual(['GET /api/x REQUEST_TIMEOUT', 'POST /api/sync/events/ticket REQUEST_TIMEOUT']);
 });
