@@ -23,7 +23,7 @@ export function takeBack(book: LocalBook, opId: string): void {
       remove(book, kind, id);
       for (const receipt of receiptsIn(String(operation.payload))) remove(book, 'payment', receipt);
       const replaced = replacedIn(readPayload(JSON.parse(String(operation.payload))));
-      if (replaced && (kind === 'sale' || kind === 'purchase')) countAgain(book, kind, replaced, id);
+      if (kind === 'sale' || kind === 'purchase') countAgain(book, kind, replaced, id);
     } else {
       from = Math.min(from, forgetVersion(book, kind, id));
     }

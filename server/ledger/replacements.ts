@@ -90,7 +90,7 @@ export const standsAlone = ({ book }: Pick<LedgerCall, 'book'>, kind: Kind, id: 
   ) === undefined;
 
 /** Whoever enters something rightly takes the wrong one back. */
-export function needReversible(call: Call, kind: Kind, replaces: string | undefined): void {
+export function needReversible(call: Call, kind: string, replaces: string | undefined): void {
   if (!replaces) return;
   checkAccess(call.tenant, call.role, 'POST', `/${kind}s/${replaces}/reverse`, {});
   // What a device has posted can't wait for approval.

@@ -68,22 +68,38 @@ function leaveOut(book: Book, kind: ReplacedKind, replaced: Replaced, rightId: s
   db.run(`UPDATE ${TABLES[kind]} SET status = 'void' WHERE id = ?`, [replaced.id]);
 }
 
-/** The right one was refused, and somebody has left it at that: the other one counts again. */
-export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced, rightId: string): void {
+/** The right one was refused, and somebody has left it at that: the other one counts again, unless a third has taken its place by now. */
+export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced | undefined, rightId: string): void {
   const db = book.raw();
+  const isReplaced = db.get(`SELECT status FROM ${TABLES[kind]} WHERE id = ?`, [rightId])?.status === 'void';
+  if (isReplaced) takePlace(db, replaced, rightId);
+  if (isReplaced || !replaced) return;
   for (const entry of entriesOf(db, book.identity.tenantId, kind, replaced)) {
     db.run(
       "UPDATE journal_entries SET state = 'superseded' WHERE source_type = 'reversal' AND source_id = ? AND state = 'provisional'",
       [id(entry)],
     );
   }
+  // Meanwhile the server may have posted it, whose own entries count.
   db.run(
-    "UPDATE journal_entries SET state = 'provisional', superseded_by = NULL WHERE superseded_by = ? AND state = 'superseded'",
-    [rightId],
+    `UPDATE journal_entries AS e SET state = 'provisional', superseded_by = NULL
+     WHERE superseded_by = ? AND state = 'superseded' AND source_id IN (SELECT value FROM json_each(?)) AND NOT EXISTS (
+       SELECT 1 FROM journal_entries WHERE source_type = e.source_type AND source_id = e.source_id AND state = 'final')`,
+    [rightId, JSON.stringify([replaced.id, ...replaced.payments])],
   );
   mark(db, kind, replaced, 'synced');
   db.run(`UPDATE ${TABLES[kind]} SET status = 'posted' WHERE id = ?`, [replaced.id]);
   payFor(db, kind, { from: rightId, to: replaced.id });
+}
+
+/** What was to replace one that is gone replaces what that one had replaced. */
+function takePlace(db: SqliteLike, replaced: Replaced | undefined, goneId: string): void {
+  const next = db.get("SELECT * FROM sync_outbox WHERE payload ->> '$.replaces' = ?", [goneId]);
+  if (!next) return;
+  const { replaces: _, replaced_payments: _paid, ...payload } = JSON.parse(String(next.payload));
+  const told = JSON.stringify({ ...payload, ...replacedPayload(replaced) });
+  db.run('UPDATE sync_outbox SET payload = ? WHERE op_id = ?', [told, String(next.op_id)]);
+  db.run('UPDATE journal_entries SET superseded_by = ? WHERE superseded_by = ?', [String(next.entity_id), goneId]);
 }
 
 const id = ({ id }: SqlRow) => String(id);

@@ -12,7 +12,7 @@ import { bringBackProducts } from '../products.ts';
 import { settleMoves, settlingOnce } from '../stock/late-costs.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
-import { closeConflict, isDropped, limitRefused, openConflict } from './conflicts.ts';
+import { closeConflict, insteadOfRefused, isDropped, limitRefused, openConflict } from './conflicts.ts';
 
 /** A change that a device made, as it sent it. What couldn't be read is undefined. */
 export interface Operation {
@@ -127,7 +127,7 @@ function apply(call: Call, operation: Operation): Outcome {
   const [method, path] =
     type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];
   checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
-  const known = withAliases(call, { id, payload });
+  const known = withAliases(call, { id, payload: insteadOfRefused(call, kind, payload) });
   if (type === 'CREATE') {
     bringBackProducts(call, known.payload.items);
     bringBackAccounts(call, kind, known.payload);

@@ -277,3 +277,40 @@ withServer(
     expect(live(till)).toEqual(live(office));
   },
 );
+
+withServer(
+  'whoever enters a refused sale rightly has it once, in the place of all that was wrong before',
+  async ({ server }) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { owner, till, office } = await openShop(server, '50');
+    const [productId, customerId] = [idIn(till, 'products'), idIn(till, "parties WHERE party_type = 'customer'")];
+    const sell = ({ book }: Device, qty: string, replaces?: Replaced) => {
+      const id = randomUuidv7();
+      offlineSale(book, { id, customerId, saleDate: DAY, items: [{ productId, qty, unitPriceMinor: 100 }], replaces });
+      return { id, payments: [] };
+    };
+    const first = sell(till, '3');
+    await till.sync();
+    sell(office, '40');
+    await office.sync();
+    // Nobody has so many any more.
+    sell(till, '5', sell(till, '46', sell(till, '45', first)));
+    for (const device of [till, office, till]) await device.sync();
+    expect((await owner.get('/sync/conflicts')).total).toBe(0);
+    expect(netOf(till.db, ['1100', '4000'])).toEqual({ 1100: 4_500, 4000: -4_500 });
+    expect(live(till)).toEqual(live(office));
+
+    // Both are left as they were refused, the first one before the one that was to take its place.
+    sell(office, '2');
+    await office.sync();
+    sell(till, '5', sell(till, '4', sell(till, '1')));
+    await till.sync();
+    const { conflicts } = await owner.get('/sync/conflicts');
+    for (const { id } of conflicts.reverse()) {
+      await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
+      await till.sync();
+    }
+    await office.sync();
+    expect(live(till)).toEqual(live(office));
+  },
+);
