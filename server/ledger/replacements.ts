@@ -79,13 +79,14 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   return posted;
 }
 
-/** False for the bill of an order or of other work, which has to be billed there again, and for what has a delivery challan. */
+/** False for the bill of an order or of other work, which has to be billed there again, for what has a delivery challan, and a medicine's lot. */
 export const standsAlone = ({ book }: Pick<LedgerCall, 'book'>, kind: Kind, id: string): boolean =>
   book.get(
     kind === 'sale'
       ? `SELECT 1 FROM server_billings WHERE sale_id = ?1
          UNION ALL SELECT 1 FROM server_documents WHERE source_id = ?1 AND kind = 'delivery_challan' AND status <> 'void'`
-      : "SELECT 1 FROM server_documents WHERE kind = 'delivery_note' AND content ->> 'purchase_id' = ?",
+      : `SELECT 1 FROM server_documents WHERE kind = 'delivery_note' AND content ->> 'purchase_id' = ?1
+         UNION ALL SELECT 1 FROM server_medicine_lots WHERE id = ?1`,
     [id],
   ) === undefined;
 

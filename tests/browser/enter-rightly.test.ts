@@ -66,6 +66,27 @@ test.for(VIEWS)(
   },
 );
 
+test('a walk-in sale with two prices and a discount on one of them is entered rightly: what was paid follows the price', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const { sold } = await mistype(shop);
+  const [{ product_id }] = sold.items;
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '5' }] });
+  const items = [
+    { product_id, qty: '2', unit_price: '12', discount: '4' },
+    { product_id, qty: '1', unit_price: '10' },
+  ];
+  const { id } = await owner.post('/sales', { items, payment_method: 'cash' });
+  const page = await shop.open({ path: `/app.html#/sales/new?replaces=${id}` });
+  await page.locator('#tTotal', { hasText: '30.00' }).waitFor();
+  await page.locator('.rate-in').first().fill('120');
+  await page.locator('#saveSale').click();
+  await page.getByRole('heading', { name: 'Successfully posted' }).waitFor();
+  // Beside the 20 and the 120 of the sale before.
+  expect(await balances(owner, '1000', '4000')).toEqual(['266.00', '-366.00']);
+});
+
 test('without a connection a sale is entered rightly from the list, and is so on the server once that is back', async ({
   shop,
 }) => {

@@ -40,6 +40,8 @@ interface BillLine {
   unit_price: string;
   readonly zero_rated: boolean;
   qty: string;
+  /** Tells it from another line with the same item, which has another price. */
+  readonly twin?: string | undefined;
 }
 
 export interface PosCartLine extends BillLine {
@@ -59,6 +61,7 @@ export type CartLine = PosCartLine | ServiceCartLine;
 
 export const isService = (line: CartLine): line is ServiceCartLine => 'service_id' in line;
 export const soldId = (line: CartLine): string => (isService(line) ? line.service_id : line.product_id);
+export const lineId = (line: CartLine): string => soldId(line) + (line.twin ?? '');
 
 /** The business's tax rules as the server answered them. */
 export interface TaxRules extends Pick<TaxContext, 'rates' | 'locations'> {

@@ -1,5 +1,6 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { Dialog } from '../../components/page.ts';
+import { fmt } from '../../core/fmt.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
@@ -18,7 +19,7 @@ export interface ReplacedPurchase {
 }
 
 const TOLD =
-  'In place of {number} of {date}. It is taken back when you save this one, and what was paid for it counts here.';
+  'In place of {number} ({amount}) of {date}. It is taken back when you save this one, and what was paid for it counts here.';
 
 export async function readReplaced(dialog: Dialog, id: string, currency: string): Promise<ReplacedPurchase> {
   const purchase = fieldsOf(await dialog.get(`/purchases/${encodeURIComponent(id)}`));
@@ -38,7 +39,10 @@ export async function readReplaced(dialog: Dialog, id: string, currency: string)
   return {
     lines,
     fields: Object.entries(typed).map(([name, value]) => ({ name, value: String(value ?? ''), label: undefined })),
-    told: [TOLD, { number: String(purchase.bill_no), date: day }],
+    told: [
+      TOLD,
+      { number: String(purchase.bill_no), date: day, amount: fmt.money(String(purchase.total), currency, day) },
+    ],
     named: { replaces: id },
   };
 }

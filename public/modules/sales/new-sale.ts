@@ -36,7 +36,7 @@ import { clearWhenLeft, guardLeaving, resumedBySignIn } from './new-sale/leaving
 import { newSaleMarkup, type SaleRights } from './new-sale/markup.ts';
 import { previewDraft } from './new-sale/preview.ts';
 import { readReferences } from './new-sale/references.ts';
-import { readReplaced } from './new-sale/replaced.ts';
+import { followTotal, readReplaced } from './new-sale/replaced.ts';
 import { narrowServices, readService, serviceLine, servicesNamed } from './new-sale/services.ts';
 import { bindStatus } from './new-sale/status.ts';
 import { tellWaiting } from './waiting-goods.ts';
@@ -125,6 +125,7 @@ const drawNewSale = definePage(async (opened) => {
     },
   });
   const changed = guardLeaving(page, bill);
+  if (replaced) followTotal(page, bill);
 
   const services = () => (references.value('services') ?? []).map(readService);
   function addService(text: string, mayAsk = true): 'added' | 'shown' | undefined {

@@ -1,5 +1,6 @@
 import { WAY_NAMES, wayOrCash } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { type Choice, usualSource } from '../../../components/choices.ts';
+import { fmt } from '../../../core/fmt.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { type Fields, fieldsOf, isList } from '../../../services/answers/answer-reading.ts';
 import { get, isOfflineSalesSession } from '../../../services/api.ts';
@@ -8,7 +9,9 @@ import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { quantityTotal } from '../../../services/pos-cart-values.ts';
 import { reversalDay } from '../../../services/reviews/reversal-day.ts';
 import { calledSale } from '../../../shared/receipt-number.ts';
-import type { CartLine, NamedReceipt, OpenTicket, SaleBody } from '../../pos/ticket.ts';
+import type { Bill } from '../../pos/bill.ts';
+import { field, type TillPage } from '../../pos/page.ts';
+import { type CartLine, type NamedReceipt, type OpenTicket, type SaleBody, soldId } from '../../pos/ticket.ts';
 
 /** A sale that was entered wrongly, as the form begins with it. What is saved takes its place. */
 export interface ReplacedSale {
@@ -20,7 +23,7 @@ export interface ReplacedSale {
   readonly named: Partial<SaleBody>;
 }
 
-const TOLD = 'In place of {number} of {date}. It is taken back when you save this one.';
+const TOLD = 'In place of {number} ({amount}) of {date}. It is taken back when you save this one.';
 
 /** Reads the sale that the address names; nothing where it names none. */
 export async function readReplaced(params: URLSearchParams): Promise<ReplacedSale | undefined> {
@@ -31,20 +34,22 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
   const sale = fieldsOf(await (readHere || get)(`/sales/${encodeURIComponent(id)}`));
   if (sale.status === 'void') throw new Error('This was already reversed. Nothing more was changed.');
   const items = isList(sale.items) ? sale.items.map(fieldsOf) : [];
-  const hasOwnDiscounts = items.some(({ discount }) => isPositiveDecimal(String(discount ?? '0')));
-  if (sale.id !== id || sale.currency !== summaryCurrency() || sale.stands_alone !== true || hasOwnDiscounts) {
+  const { lines } = fieldsOf(sale.tax_snapshot);
+  const codes = isList(lines) ? lines.map((line) => String(fieldsOf(line).code)) : [];
+  // The form has one discount for all, which comes to the same only where all is taxed alike.
+  const isOneDiscount = new Set(codes).size < 2 || !items.some(({ discount }) => isPositiveDecimal(String(discount)));
+  if (sale.id !== id || sale.currency !== summaryCurrency() || sale.stands_alone !== true || !isOneDiscount) {
     throw new Error('This sale was not made with this form. Take it back, then enter it again where it came from.');
   }
   const day = String(sale.sale_date);
-  const codes = isList(fieldsOf(sale.tax_snapshot).lines) ? (fieldsOf(sale.tax_snapshot).lines as unknown[]) : [];
-  const treatment = treatmentOf(codes.map((line) => String(fieldsOf(line).code)));
+  const treatment = treatmentOf(codes);
   const paid = isList(sale.own_payments)
     ? sale.own_payments.map(fieldsOf).filter(({ payment_date }) => payment_date === day)
     : [];
   const number = calledSale(String(sale.invoice_no), sale.notes);
   return {
     id,
-    told: [TOLD, { number, date: day }],
+    told: [TOLD, { number, date: day, amount: fmt.money(String(sale.total_exact), undefined, day) }],
     named: { replaces: id, replaced_payments: paid.map((payment) => ({ id: payment.id })) },
     ticket: {
       cart: cartOf(items, codes),
@@ -61,29 +66,43 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
   };
 }
 
+/** Whoever isn't named has paid all of it: with another price it was another amount, unless somebody types what it was. */
+export function followTotal(page: TillPage, bill: Bill): void {
+  const tender = field(page, 'tender');
+  let before: string | undefined;
+  bill.follow(() => {
+    if (!bill.isOpen() || bill.ticket().customerId) return;
+    const told = before;
+    try {
+      before = bill.preview().total;
+    } catch {
+      // A price is half typed.
+      return;
+    }
+    if (told === undefined || told === before || tender.value !== told) return;
+    tender.value = before;
+    bill.renderCart();
+  });
+}
+
 const UNTAXED: Readonly<Record<string, string>> = { EXEMPT: 'exempt', OUTSIDE_SCOPE: 'outside_scope' };
 
-/** The form has one line for all of a product. */
-function cartOf(items: readonly Fields[], codes: readonly unknown[]): CartLine[] {
+/** The form has one line for all of a product that has one price. */
+function cartOf(items: readonly Fields[], codes: readonly string[]): CartLine[] {
   const cart = new Map<string, CartLine>();
   for (const [at, item] of items.entries()) {
     const { product_id, service_id, product_name, qty_exact, rate_exact } = item;
-    const key = String(product_id ?? service_id);
-    const [qty, unit_price] = [String(qty_exact), String(rate_exact)];
+    const id = String(product_id ?? service_id);
+    const [qty, unit_price, code = ''] = [String(qty_exact), String(rate_exact), codes[at]];
+    const key = `${id} ${unit_price}`;
     const known = cart.get(key);
-    if (known && known.unit_price !== unit_price) {
-      throw new Error('This sale has one item at several prices. Take it back, then enter it again.');
-    }
     if (known) {
       known.qty = quantityTotal([known.qty, qty]);
       continue;
     }
-    const code = fieldsOf(codes[at]).code;
-    const line = { name: String(product_name), unit: '', unit_price, qty, zero_rated: code === 'ZERO' };
-    cart.set(
-      key,
-      product_id ? { ...line, product_id: key } : { ...line, service_id: key, non_taxable: String(code) in UNTAXED },
-    );
+    const twin = [...cart.values()].some((line) => soldId(line) === id) ? unit_price : undefined;
+    const line = { name: String(product_name), unit: '', unit_price, qty, zero_rated: code === 'ZERO', twin };
+    cart.set(key, product_id ? { ...line, product_id: id } : { ...line, service_id: id, non_taxable: code in UNTAXED });
   }
   for (const line of cart.values()) if ('product_id' in line) line.back = line.qty;
   return [...cart.values()];
