@@ -3,7 +3,7 @@ import { OutboxError } from '../outbox-error.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { postProvisional } from './post-entry.ts';
 import { adoptDocumentId, type Book } from './posting.ts';
-import type { PayloadReader } from './read-payload.ts';
+import { type PayloadReader, readPayload } from './read-payload.ts';
 
 /** The document in whose place another one is entered, because it was wrong: it never happened. */
 export interface Replaced {
@@ -68,6 +68,19 @@ function leaveOut(book: Book, kind: ReplacedKind, replaced: Replaced, rightId: s
   db.run(`UPDATE ${TABLES[kind]} SET status = 'void' WHERE id = ?`, [replaced.id]);
 }
 
+/** What waits to take the place of others does so on this device, though the server has told of them meanwhile. */
+export function leaveOutAgain(book: Book): void {
+  const db = book.raw();
+  const waiting = db.all("SELECT * FROM sync_outbox WHERE payload ->> '$.replaces' IS NOT NULL");
+  for (const { entity_type, entity_id, payload } of waiting) {
+    const kind = entity_type as ReplacedKind;
+    const replaced = replacedIn(readPayload(JSON.parse(String(payload))));
+    const isTold =
+      replaced && db.get(`SELECT 1 FROM ${TABLES[kind]} WHERE id = ? AND status = 'posted'`, [replaced.id]);
+    if (isTold) leaveOut(book, kind, replaced, String(entity_id));
+  }
+}
+
 /** The right one was refused, and somebody has left it at that: the other one counts again, unless a third has taken its place by now. */
 export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced | undefined, rightId: string): void {
   const db = book.raw();
@@ -115,6 +128,8 @@ const entriesOf = (db: SqliteLike, tenantId: string, kind: ReplacedKind, replace
   );
 
 function reverse(db: SqliteLike, tenantId: string, entry: SqlRow): void {
+  const known = `SELECT 1 FROM journal_entries WHERE tenant_id = ? AND source_type = 'reversal' AND source_id = ? AND state <> 'superseded'`;
+  if (db.get(known, [tenantId, id(entry)])) return;
   const lines = db.all('SELECT * FROM journal_lines WHERE journal_entry_id = ? ORDER BY line_no', [id(entry)]);
   postProvisional(db, tenantId, {
     id: uuidv7(),

@@ -19,7 +19,7 @@ export interface ReplacedPurchase {
 }
 
 const TOLD =
-  'In place of {number} ({amount}) of {date}. It is taken back when you save this one, and what was paid for it counts here.';
+  'In place of {number} of {date}, which came to {amount}. It is taken back when you save this one, and what was paid for it counts here.';
 
 export async function readReplaced(dialog: Dialog, id: string, currency: string): Promise<ReplacedPurchase> {
   const purchase = fieldsOf(await dialog.get(`/purchases/${encodeURIComponent(id)}`));

@@ -75,6 +75,8 @@ async function readSale({ get }: Dialog, id: string): Promise<{ sale: Sale; prob
   }
 }
 
+const HOW_TO_CORRECT = 'Was something typed wrongly? Tap “Enter it rightly”. If goods come back, enter a return.';
+
 function showInvoice(
   page: Place,
   dialog: Dialog,
@@ -92,6 +94,7 @@ function showInvoice(
     return fmt.money(String(amount), currency, date);
   };
   const isOpen = status !== 'void' && /[1-9]/.test(shown.balance);
+  const isReplaceable = status === 'posted' && sale.stands_alone === true;
   /** Whoever reads out the balance tells people who have paid ahead what is left of it. */
   const owed = isOpen && owedInAll(sale, shown.balance, currency);
   const hasGoods = Array.isArray(sale.items) && sale.items.some((item) => fieldsOf(item).product_id);
@@ -157,7 +160,7 @@ function showInvoice(
           <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
           ${safeHtml(words.note && html`<p class="muted">${inMarkup(words.note)}</p>`)}
           ${safeHtml(sale.notes && !receipt ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
-          <p class="muted">${inMarkup('A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.')}</p>
+          <p class="muted">${inMarkup(isReplaceable ? HOW_TO_CORRECT : 'A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.')}</p>
           ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,
       );
     },
@@ -165,9 +168,7 @@ function showInvoice(
       (isOpen ? actionButton('collect', 'Collect / Split Payment', { posts: '/sales/:id/pay' }) : '') +
       (status === 'posted' && hasGoods ? actionButton('return', 'Return goods', { posts: '/returns' }) : '') +
       (status === 'posted' ? actionButton('reverse', 'Reverse sale', { posts: '/sales/:id/reverse' }) : '') +
-      (status === 'posted' && sale.stands_alone === true
-        ? actionButton('rightly', 'Enter it rightly', { posts: '/sales/:id/reverse' })
-        : '') +
+      (isReplaceable ? actionButton('rightly', 'Enter it rightly', { posts: '/sales/:id/reverse' }) : '') +
       (status === 'posted' ? actionButton('summary', 'Share summary') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +

@@ -72,7 +72,7 @@ const drawNewSale = definePage(async (opened) => {
   }
 
   // An instruction is a sale of its own, and so is one that takes the place of another: the one that was open before waits.
-  const own = instruction?.command_review_id ?? replaced?.id;
+  const own = instruction?.command_review_id ?? replaced?.key;
   const kind = own ? `invoice:${own}` : 'invoice';
   const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, kind, signedIn()) };
   const { review } = page;

@@ -300,7 +300,7 @@ withServer(
     expect(netOf(till.db, ['1100', '4000'])).toEqual({ 1100: 4_500, 4000: -4_500 });
     expect(live(till)).toEqual(live(office));
 
-    // Both are left as they were refused, the first one before the one that was to take its place.
+    // The server has the first, and both that follow are left as they were refused, the earlier one first.
     sell(office, '2');
     await office.sync();
     sell(till, '5', sell(till, '4', sell(till, '1')));

@@ -15,7 +15,8 @@ import { type CartLine, type NamedReceipt, type OpenTicket, type SaleBody, soldI
 
 /** A sale that was entered wrongly, as the form begins with it. What is saved takes its place. */
 export interface ReplacedSale {
-  readonly id: string;
+  /** What the form is kept under when somebody leaves it. Once other money was taken, it begins anew: it states what came with the sale. */
+  readonly key: string;
   readonly ticket: OpenTicket;
   /** What stands above the form. */
   readonly told: Phrase;
@@ -23,7 +24,7 @@ export interface ReplacedSale {
   readonly named: Partial<SaleBody>;
 }
 
-const TOLD = 'In place of {number} ({amount}) of {date}. It is taken back when you save this one.';
+const TOLD = 'In place of {number} of {date}, which came to {amount}. It is taken back when you save this one.';
 
 /** Reads the sale that the address names; nothing where it names none. */
 export async function readReplaced(params: URLSearchParams): Promise<ReplacedSale | undefined> {
@@ -48,7 +49,7 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
     : [];
   const number = calledSale(String(sale.invoice_no), sale.notes);
   return {
-    id,
+    key: [id, ...paid.map((payment) => payment.id)].join(' '),
     told: [TOLD, { number, date: day, amount: fmt.money(String(sale.total_exact), undefined, day) }],
     named: { replaces: id, replaced_payments: paid.map((payment) => ({ id: payment.id })) },
     ticket: {
