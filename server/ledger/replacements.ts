@@ -76,8 +76,12 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   if (kind === 'purchase') takeBack();
   const partyId = wrong.customer_id ?? wrong.supplier_id;
   if (partyId === right.partyId) for (const part of paid) payWith(call, kind, id, part);
+  else if (paid.length > 0) call.warnings?.push({ code: 'PAID_BY_ANOTHER', message: PAID_BY_ANOTHER, matches: paid });
   return posted;
 }
+
+const PAID_BY_ANOTHER =
+  'These payments stay with whoever was named before. If they are of the new one, take them back and enter them there.';
 
 /** False for the bill of an order or of other work, which has to be billed there again, for what has a delivery challan, and a medicine's lot. */
 export const standsAlone = ({ book }: Pick<LedgerCall, 'book'>, kind: Kind, id: string): boolean =>
@@ -109,6 +113,9 @@ function momentOf(call: LedgerCall, kind: Kind, id: string): number {
 }
 
 interface Paid {
+  readonly kind: 'payment';
+  readonly number: string;
+  readonly date: string;
   readonly paymentId: string;
   readonly amountMinor: number;
 }
@@ -116,11 +123,14 @@ interface Paid {
 function paidSince({ book }: LedgerCall, kind: Kind, { id, payments }: Replaced): Paid[] {
   return book
     .all(
-      `SELECT a.payment_id, a.amount_minor FROM payment_allocations a
+      `SELECT a.payment_id, a.amount_minor, p.payment_no, p.payment_date FROM payment_allocations a
        JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.${kind}_id = ? ORDER BY p.hlc`,
       [id],
     )
-    .map(({ payment_id, amount_minor }) => ({ paymentId: String(payment_id), amountMinor: Number(amount_minor) }))
+    .map(({ payment_id, amount_minor, payment_no, payment_date }) => ({
+      ...{ kind: 'payment' as const, number: String(payment_no), date: String(payment_date) },
+      ...{ paymentId: String(payment_id), amountMinor: Number(amount_minor) },
+    }))
     .filter(({ paymentId }) => !payments.includes(paymentId));
 }
 

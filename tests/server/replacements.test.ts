@@ -49,6 +49,10 @@ test('who enters a sale or a purchase rightly has it once, in the place of the w
   expect(await balances(owner, '1000', '1100', '1200', '2000', '5000', '5100')).toEqual([
     ...['-9.00', '9.00', '70.00', '-40.00', '30.00', '0'],
   ]);
+
+  const { id: customer_id } = await owner.post('/customers', { name: 'Sana' });
+  const { warnings, paid } = await owner.post('/sales', { ...sale('20'), customer_id, replaces: right.id });
+  expect([paid, warnings], 'Bilal has paid').toMatchObject(['0.00', [{ matches: [{}, {}] }]]);
 });
 
 test('what was returned, comes from an order or needs a manager is entered rightly only as it may be taken back', async ({

@@ -4,6 +4,7 @@ import { addStyle } from '../../core/add-style.ts';
 import { oneStop } from '../../core/one-stop.ts';
 import { part } from '../../core/part.ts';
 import { tell } from '../../core/phrases.ts';
+import { showServerWarnings } from '../../core/server-warnings.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { onceShown } from '../../platform/once-shown.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
@@ -198,7 +199,11 @@ const drawNewSale = definePage(async (opened) => {
       // What is said now belongs to this page.
       if (reached === 'approval' && replaced) queueMicrotask(beginNext);
     },
-    showSaved: (sale) => (own ? showInvoiceSaved(sale, beginNext) : showInvoiceSaved(sale)),
+    showSaved(sale) {
+      if (own) showInvoiceSaved(sale, beginNext);
+      else showInvoiceSaved(sale);
+      showServerWarnings(sale.answer);
+    },
   });
   serveActions(page, root, {
     preview() {
