@@ -1,6 +1,7 @@
 import { type Replaced, replacedIn } from '../../packages/database/offline/instead.ts';
 import { readPayload } from '../../packages/database/offline/read-payload.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { ENTERED_RIGHTLY } from '../../public/shared/reversible-entries.ts';
 import { checkAccess } from '../business/access.ts';
 import { mayCorrect } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
@@ -9,6 +10,7 @@ import { id, list, optional, record } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
+import { keepDetails, readDetails } from './document-details.ts';
 import { findDocument, type Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { applyPart } from './money/payments.ts';
@@ -51,6 +53,8 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   if (findDocument(call, kind, id)) return post();
   if (!wrong) refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind] }]);
   const number = String(wrong.invoice_no ?? wrong.bill_no);
+  const present = rightNumber(call, kind, replaces.id);
+  if (present) refuse(409, 'DOCUMENT_VOID', [ENTERED_RIGHTLY, { number: present }]);
   if (wrong.status === 'void') refuse(409, 'DOCUMENT_VOID', ['{number} was taken back.', { number }]);
   if (!standsAlone(call, kind, replaces.id)) {
     refuse(409, 'DOCUMENT_IN_USE', [
@@ -63,6 +67,7 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
     keepingCounts(own, () => reverseTrade(call, kind, replaces.id, { withPayments: replaces.payments }));
     // Nobody is asked whether something else was entered in its place.
     noteReplaced(call.book, replaces.id);
+    keepDetails(call, replaces.id, { replaced_by: id });
     if ('session' in call) recordChange(call as Call, { entity: kind, id: replaces.id, action: 'reverse' });
   };
   const day = String(wrong.sale_date ?? wrong.purchase_date);
@@ -78,6 +83,26 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   if (partyId === right.partyId) for (const part of paid) payWith(call, kind, id, part);
   else if (paid.length > 0) call.warnings?.push({ code: 'PAID_BY_ANOTHER', message: PAID_BY_ANOTHER, matches: paid });
   return posted;
+}
+
+/** The document that was entered in the place of another one, or of the one that had taken its place; itself where there is none. */
+function rightOne(call: LedgerCall, id: string): string {
+  const { replaced_by: right } = readDetails<{ readonly replaced_by: string }>(call, id);
+  return right ? rightOne(call, right) : id;
+}
+
+/** By which number people find what took a document's place. */
+export function rightNumber(call: LedgerCall, kind: Kind, id: string): string | null {
+  const right = rightOne(call, id);
+  const { invoice_no, bill_no } = findDocument(call, kind, right) ?? {};
+  return right === id ? null : String(invoice_no ?? bill_no);
+}
+
+/** What a device was paid for a document, before it heard of the right one, pays for that. */
+export function paysFor(call: LedgerCall, kind: Kind, id: string | null | undefined): string | null | undefined {
+  const right = id && rightOne(call, id);
+  const [named, now] = [id, right].map((one) => findDocument(call, kind, one));
+  return now && (now.customer_id ?? now.supplier_id) === (named?.customer_id ?? named?.supplier_id) ? right : id;
 }
 
 const PAID_BY_ANOTHER =

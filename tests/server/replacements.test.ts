@@ -40,7 +40,8 @@ test('who enters a sale or a purchase rightly has it once, in the place of the w
   expect(await owner.post('/sales', instead)).toMatchObject({ replayed: true });
   const second = { ...instead, id: randomUUID() };
   await expect(owner.post('/sales', second)).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
-  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'void' });
+  const { invoice_no: replaced_by } = await owner.get(`/sales/${right.id}`);
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'void', replaced_by });
 
   const { id } = await owner.post('/purchases', { ...bill('10'), replaces: bought.id });
   expect(await owner.get(`/purchases/${id}`)).toMatchObject({ paid: '60.00', outstanding: '40.00' });

@@ -5,7 +5,7 @@ import type { Phrase } from '../../core/phrases.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import type { EnteredField } from '../../services/reviews/entered-fields.ts';
-import { reversalDay } from '../../services/reviews/reversal-day.ts';
+import { needPosted, reversalDay } from '../../services/reviews/reversal-day.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { lineTotal, type PurchaseLine } from './purchase-line.ts';
 
@@ -23,7 +23,7 @@ const TOLD =
 
 export async function readReplaced(dialog: Dialog, id: string, currency: string): Promise<ReplacedPurchase> {
   const purchase = fieldsOf(await dialog.get(`/purchases/${encodeURIComponent(id)}`));
-  if (purchase.status === 'void') throw new Error('This was already reversed. Nothing more was changed.');
+  needPosted(purchase);
   const { supplier_id, purchase_date, stands_alone } = purchase;
   if (purchase.id !== id || purchase.currency !== currency || stands_alone !== true || !supplier_id) {
     throw new Error('This purchase was not made with this form. Take it back, then enter it again where it came from.');

@@ -26,6 +26,7 @@ import { savedSaleCustomer } from '../../services/sale-customer.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-policy.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
+import { ENTERED_RIGHTLY } from '../../shared/reversible-entries.ts';
 import { joinLines, returnModal } from '../returns/return-dialog.ts';
 import { openReturn } from '../returns/return-view.ts';
 import { dueBadge } from './sale-states.ts';
@@ -95,6 +96,11 @@ function showInvoice(
   };
   const isOpen = status !== 'void' && /[1-9]/.test(shown.balance);
   const isReplaceable = status === 'posted' && sale.stands_alone === true;
+  const advice: Phrase = sale.replaced_by
+    ? [ENTERED_RIGHTLY, { number: String(sale.replaced_by) }]
+    : isReplaceable
+      ? HOW_TO_CORRECT
+      : 'A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.';
   /** Whoever reads out the balance tells people who have paid ahead what is left of it. */
   const owed = isOpen && owedInAll(sale, shown.balance, currency);
   const hasGoods = Array.isArray(sale.items) && sale.items.some((item) => fieldsOf(item).product_id);
@@ -160,7 +166,7 @@ function showInvoice(
           <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
           ${safeHtml(words.note && html`<p class="muted">${inMarkup(words.note)}</p>`)}
           ${safeHtml(sale.notes && !receipt ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
-          <p class="muted">${inMarkup(isReplaceable ? HOW_TO_CORRECT : 'A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.')}</p>
+          <p class="muted">${inMarkup(advice)}</p>
           ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,
       );
     },

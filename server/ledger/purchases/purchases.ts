@@ -26,7 +26,7 @@ import { warnOfDouble } from '../money/double-recordings.ts';
 import { tellOwnPayments } from '../money/payments.ts';
 import { paidOf } from '../money/settlements.ts';
 import { postingOf, purchaseRuleOn } from '../posting.ts';
-import { standsAlone } from '../replacements.ts';
+import { rightNumber, standsAlone } from '../replacements.ts';
 import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { bringIn } from '../stock/late-moves.ts';
@@ -256,6 +256,7 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     own_payments: tellOwnPayments(call, 'purchase', purchaseId),
     tax_code,
     stands_alone: standsAlone(call, 'purchase', purchaseId),
+    replaced_by: rightNumber(call, 'purchase', purchaseId),
     items: [
       ...goods.map((line) => {
         const qty = quantityText(BigInt(Number(line.qty_scaled)));

@@ -13,7 +13,7 @@ import { moneyWriter, tellTotals } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tellOwnPayments } from '../money/payments.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
-import { standsAlone } from '../replacements.ts';
+import { rightNumber, standsAlone } from '../replacements.ts';
 import { settledOf } from '../stock/challans.ts';
 import { everyTaxRate } from '../tax/tax-rates.ts';
 import { type TaxSnapshot, taxSnapshotOf } from '../tax/tax-snapshot.ts';
@@ -111,6 +111,7 @@ export function readSale(call: LedgerCall, saleId: string) {
     /** What is taken back together with the sale. */
     own_payments: tellOwnPayments(call, 'sale', saleId),
     stands_alone: standsAlone(call, 'sale', saleId),
+    replaced_by: rightNumber(call, 'sale', saleId),
     /** The till or bank account that has the money of a customer whom nobody knows. */
     paid_into: row.customer_id === null ? (paidLine(call, { kind: 'sale', id: saleId })?.account_id ?? null) : null,
     customer_name: row.customer_name ?? guestsOf(call, saleId),

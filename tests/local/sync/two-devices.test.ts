@@ -293,11 +293,13 @@ withServer(
     await till.sync();
     sell(office, '40');
     await office.sync();
+    offlinePayment(office.book, { saleId: first.id, amountMinor: 50, paymentDate: DAY });
     // Nobody has so many any more.
-    sell(till, '5', sell(till, '46', sell(till, '45', first)));
+    const right = sell(till, '5', sell(till, '46', sell(till, '45', first)));
     for (const device of [till, office, till]) await device.sync();
     expect((await owner.get('/sync/conflicts')).total).toBe(0);
-    expect(netOf(till.db, ['1100', '4000'])).toEqual({ 1100: 4_500, 4000: -4_500 });
+    expect(netOf(till.db, ['1100', '4000'])).toEqual({ 1100: 4_450, 4000: -4_500 });
+    expect(await owner.get(`/sales/${right.id}`)).toMatchObject({ paid_exact: '0.50' });
     expect(live(till)).toEqual(live(office));
 
     // The server has the first, and both that follow are left as they were refused, the earlier one first.
@@ -305,6 +307,7 @@ withServer(
     await office.sync();
     sell(till, '5', sell(till, '4', sell(till, '1')));
     await till.sync();
+    expect(netOf(till.db, ['1100']), 'the last one alone, though the server has the first').toEqual({ 1100: 5_150 });
     const { conflicts } = await owner.get('/sync/conflicts');
     for (const { id } of conflicts.reverse()) {
       await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });

@@ -7,7 +7,7 @@ import { get, isOfflineSalesSession } from '../../../services/api.ts';
 import { isPositiveDecimal } from '../../../services/exact-input.ts';
 import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { quantityTotal } from '../../../services/pos-cart-values.ts';
-import { reversalDay } from '../../../services/reviews/reversal-day.ts';
+import { needPosted, reversalDay } from '../../../services/reviews/reversal-day.ts';
 import { calledSale } from '../../../shared/receipt-number.ts';
 import type { Bill } from '../../pos/bill.ts';
 import { field, type TillPage } from '../../pos/page.ts';
@@ -33,7 +33,7 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
   // Without a connection the book of the device knows it.
   const readHere = isOfflineSalesSession() && globalThis.__ZarlenOfflineSales?.localSaleReferenceReader();
   const sale = fieldsOf(await (readHere || get)(`/sales/${encodeURIComponent(id)}`));
-  if (sale.status === 'void') throw new Error('This was already reversed. Nothing more was changed.');
+  needPosted(sale);
   const items = isList(sale.items) ? sale.items.map(fieldsOf) : [];
   const { lines } = fieldsOf(sale.tax_snapshot);
   const codes = isList(lines) ? lines.map((line) => String(fieldsOf(line).code)) : [];
