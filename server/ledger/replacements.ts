@@ -7,7 +7,7 @@ import { mayCorrect } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { needPermission } from '../business/roles.ts';
 import { id, list, optional, record } from '../http/read.ts';
-import { refuse } from '../http/refusal.ts';
+import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
 import { keepDetails, readDetails } from './document-details.ts';
@@ -78,7 +78,7 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   if (kind === 'sale') takeBack();
   else leavePlace(call.book, kind, replaces.id);
   const posted = post();
-  if (kind === 'purchase') takeBack();
+  if (kind === 'purchase') needEnough(takeBack);
   const partyId = wrong.customer_id ?? wrong.supplier_id;
   if (partyId === right.partyId) for (const part of paid) payWith(call, kind, id, part);
   else if (paid.length > 0) call.warnings?.push({ code: 'PAID_BY_ANOTHER', message: PAID_BY_ANOTHER, matches: paid });
@@ -104,6 +104,19 @@ export function paysFor(call: LedgerCall, kind: Kind, id: string | null | undefi
   const [named, now] = [id, right].map((one) => findDocument(call, kind, one));
   return now && (now.customer_id ?? now.supplier_id) === (named?.customer_id ?? named?.supplier_id) ? right : id;
 }
+
+/** What was bought less has to cover what has left since. Who enters it rightly needn't read that they should do so. */
+function needEnough(takeBack: () => void): void {
+  try {
+    takeBack();
+  } catch (error) {
+    if (error instanceof Refusal && error.code === 'INSUFFICIENT_STOCK') refuse(409, error.code, MORE_HAS_LEFT);
+    throw error;
+  }
+}
+
+const MORE_HAS_LEFT =
+  'More of these goods has left since than you enter here. Check how many came, or first enter the others that came.';
 
 const PAID_BY_ANOTHER =
   'These payments stay with whoever was named before. If they are of the new one, take them back and enter them there.';

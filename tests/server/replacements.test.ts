@@ -66,6 +66,9 @@ test('what was returned, comes from an order or needs a manager is entered right
   await expect(replaced).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
   expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'posted' });
 
+  const few = { ...bill('10'), items: [{ product_id, qty: '1', unit_cost: '10' }], replaces: bought.id };
+  await expect(owner.post('/purchases', few)).rejects.toThrow('More of these goods has left since');
+
   const order = await owner.post('/purchase-orders', bill('100'));
   const items = [{ order_line_id: order.items[0].id, qty_receiving: '10' }];
   const received = await owner.post(`/purchase-orders/${order.id}/receive`, { items });

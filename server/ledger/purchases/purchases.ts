@@ -231,7 +231,8 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     supplier_bill_no = null,
     notes = null,
     tax_code = 'STD',
-  } = readDetails<Details & { tax_code: string }>(call, purchaseId);
+    line_codes = [],
+  } = readDetails<Details & { tax_code: string; line_codes: string[] }>(call, purchaseId);
   const goods = book.all(
     `SELECT i.*, p.name, p.sku FROM purchase_items i JOIN products p ON p.id = i.product_id
      WHERE i.purchase_id = ? ORDER BY i.line_no`,
@@ -255,7 +256,8 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     /** What was paid for it alone. */
     own_payments: tellOwnPayments(call, 'purchase', purchaseId),
     tax_code,
-    stands_alone: standsAlone(call, 'purchase', purchaseId),
+    // The form, which enters it rightly, taxes all lines alike.
+    stands_alone: new Set(line_codes).size < 2 && standsAlone(call, 'purchase', purchaseId),
     replaced_by: rightNumber(call, 'purchase', purchaseId),
     items: [
       ...goods.map((line) => {
