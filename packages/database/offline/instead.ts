@@ -68,10 +68,13 @@ function leaveOut(book: Book, kind: ReplacedKind, replaced: Replaced, rightId: s
   db.run(`UPDATE ${TABLES[kind]} SET status = 'void' WHERE id = ?`, [replaced.id]);
 }
 
+/** What a queued document replaces. A damaged row of the queue is another's matter. */
+const REPLACES = "iif(entity_type IN ('sale', 'purchase') AND json_valid(payload), payload ->> '$.replaces', NULL)";
+
 /** What waits to take the place of others does so on this device, though the server has told of them meanwhile. */
 export function leaveOutAgain(book: Book): void {
   const db = book.raw();
-  const waiting = db.all("SELECT * FROM sync_outbox WHERE payload ->> '$.replaces' IS NOT NULL");
+  const waiting = db.all(`SELECT * FROM sync_outbox WHERE ${REPLACES} IS NOT NULL`);
   for (const { entity_type, entity_id, payload } of waiting) {
     const kind = entity_type as ReplacedKind;
     const replaced = replacedIn(readPayload(JSON.parse(String(payload))));
@@ -107,7 +110,7 @@ export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced | 
 
 /** What was to replace one that is gone replaces what that one had replaced. */
 function takePlace(db: SqliteLike, replaced: Replaced | undefined, goneId: string): void {
-  const next = db.get("SELECT * FROM sync_outbox WHERE payload ->> '$.replaces' = ?", [goneId]);
+  const next = db.get(`SELECT * FROM sync_outbox WHERE ${REPLACES} = ?`, [goneId]);
   if (!next) return;
   const { replaces: _, replaced_payments: _paid, ...payload } = JSON.parse(String(next.payload));
   const told = JSON.stringify({ ...payload, ...replacedPayload(replaced) });
