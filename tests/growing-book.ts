@@ -5,7 +5,7 @@ const GROWING = new Set([
   ...['sales', 'sale_items', 'sale_service_items', 'purchases', 'purchase_items', 'expenses'],
   ...['payments', 'payment_allocations', 'payment_document_allocations', 'payment_allocation_history'],
   ...['journal_entries', 'journal_lines', 'journal_aging_context', 'journal_cash_flow_evidence', 'stock_movements'],
-  ...['server_feed', 'server_operations', 'server_posted_entries', 'server_audit', 'server_stock_draws'],
+  ...['server_feed', 'server_operations', 'server_posted_entries', 'server_audit', 'server_parts'],
   ...['server_documents', 'server_document_details', 'server_billings', 'server_restaurant_orders'],
 ]);
 
@@ -29,8 +29,6 @@ const OF_THE_WHOLE = [
   /AS taken_back_on FROM sales/,
   // Only open orders are in that index.
   /status NOT IN \('settled', 'cancelled'\)/,
-  // Only looked for when a row was missing before.
-  /^INSERT INTO server_stock_layers /,
 ];
 
 /**

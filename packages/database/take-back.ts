@@ -1,5 +1,7 @@
 import { isRecord } from '../shared/record.ts';
 import { ENTITY_TABLES } from './local-database.ts';
+import { countAgain, replacedIn } from './offline/instead.ts';
+import { readPayload } from './offline/read-payload.ts';
 import type { LocalBook } from './open-book.ts';
 
 /**
@@ -20,6 +22,8 @@ export function takeBack(book: LocalBook, opId: string): void {
     if (operation.operation_type === 'CREATE') {
       remove(book, kind, id);
       for (const receipt of receiptsIn(String(operation.payload))) remove(book, 'payment', receipt);
+      const replaced = replacedIn(readPayload(JSON.parse(String(operation.payload))));
+      if (kind === 'sale' || kind === 'purchase') countAgain(book, kind, replaced, id);
     } else {
       from = Math.min(from, forgetVersion(book, kind, id));
     }

@@ -15,11 +15,21 @@ const QUARTER_MS = 15 * 60_000;
 
 /** The first and the last moment of a business's day. Its clocks may change on it, by whole quarters of an hour. */
 export function businessDaySpan(day: string, timezone: string): { readonly start: Date; readonly end: Date } {
-  const midnight = Date.parse(day);
-  // The first clocks are 14 hours ahead of UTC, the last ones 12 behind.
-  const quarters = Array.from({ length: 4 * (14 + 24 + 12) }, (_, at) => midnight + (at - 4 * 14) * QUARTER_MS);
-  const own = quarters.filter((moment) => businessDay(new Date(moment), timezone) === day);
-  return { start: new Date(own[0] ?? midnight), end: new Date((own.at(-1) ?? midnight) + QUARTER_MS - 1) };
+  /** The first quarter of an hour that isn't before the day, or is after it. */
+  const firstThat = (isReached: (other: string) => boolean): number => {
+    // The first clocks are 14 hours ahead of UTC, the last ones 12 behind.
+    let [before, from] = [-4 * 14 - 1, 4 * (24 + 12)];
+    while (from - before > 1) {
+      const middle = (before + from) >> 1;
+      if (isReached(businessDay(new Date(Date.parse(day) + middle * QUARTER_MS), timezone))) from = middle;
+      else before = middle;
+    }
+    return Date.parse(day) + from * QUARTER_MS;
+  };
+  return {
+    start: new Date(firstThat((other) => other >= day)),
+    end: new Date(firstThat((other) => other > day) - 1),
+  };
 }
 
 /** A moment as the clocks of a business show it, with their offset from UTC: 2026-12-29T16:00:00+05:00. */

@@ -92,12 +92,15 @@ async function openAsked(page: Page, shows: (tab: keyof typeof LISTS) => () => v
     page.params.delete(name);
     return value;
   };
-  const [orderId, supplierId, mode, action] = ['orderId', 'supplierId', 'mode', 'action'].map(take);
+  const [orderId, supplierId, mode, action, replaces] = ['orderId', 'supplierId', 'mode', 'action', 'replaces'].map(
+    take,
+  );
   const given = take('sessionGeneration');
   if (orderId) {
     if (!isDocumentId(orderId)) throw new Error('There is no such purchase order.');
     viewPOModal(page, await fetchOrder(page, orderId), shows('pos'));
   }
+  if (replaces) await createPOModal(page, { isDirect: true, replaces }, shows('bought'));
   const generation = globalThis.ZarlenTenantSession?.generation();
   if (supplierId && (generation === undefined || String(generation) === given)) {
     const isDirect = mode === 'purchase';

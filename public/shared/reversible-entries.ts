@@ -18,3 +18,6 @@ const WITHOUT_DOCUMENT: readonly string[] = [
 
 export const isReversibleEntry = (sourceType: unknown): boolean =>
   WITHOUT_DOCUMENT.includes(String(sourceType ?? 'manual'));
+
+/** Said of a document that was entered wrongly, once the right one is in the books. */
+export const ENTERED_RIGHTLY = 'This was entered rightly already: see {number}.';

@@ -91,7 +91,7 @@ function hold(
   const isNamed = 'id' in call.params || (call.body as { id?: string } | undefined)?.id !== undefined;
   const known = isNamed ? findPending(book, request) : undefined;
   const id = known ?? uuidv7();
-  if (!known && (work.endsWith('/reverse') || GIVES_BACK.includes(work))) needFirst(book, request);
+  if (!known && (takesBack(work) || GIVES_BACK.includes(work))) needFirst(book, request);
   if (!known) {
     const created_at = now.toISOString();
     const worth = typeof total === 'string' ? total : null;
@@ -113,15 +113,18 @@ function hold(
   };
 }
 
+/** A sale or a purchase needs approval only where it takes the place of another one. */
+const takesBack = (work: string): boolean => work.endsWith('/reverse') || work === '/sales' || work === '/purchases';
+
 /**
  * A document is taken back once. Money or goods may go back in parts, but who asks for a second part knows of the first: where
  * somebody else has asked, it would be given twice.
  */
 function needFirst(book: SqliteLike, request: ReturnType<typeof requestOf>): void {
   const [subject, goods] = [correctedBy(request), goodsOf(request)];
-  const isReversal = request.work.endsWith('/reverse');
+  const isReversal = takesBack(request.work);
   const isSame = (other: SqlRow) =>
-    correctedBy(other) === subject && (!goods || goodsOf(other)?.some((one) => goods.includes(one)));
+    correctedBy(other) === subject && (isReversal || !goods || goodsOf(other)?.some((one) => goods.includes(one)));
   // What somebody has to their credit goes back with the payment that brought it, too.
   const party = request.work.endsWith('/refund') ? subject : null;
   const isWaiting = book

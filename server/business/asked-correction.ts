@@ -12,7 +12,6 @@ export function tellCorrected(call: Call, row: SqlRow) {
   const { id } = JSON.parse(String(row.params));
   const corrected = correctedBy(row);
   const document = book.get(DOCUMENT, [corrected]);
-  const { replaced_by: cameInstead } = JSON.parse(String(row.body)) ?? {};
   const brought: Brought | undefined = row.brought ? JSON.parse(String(row.brought)) : undefined;
   const amount = id === undefined ? null : (document?.minor ?? null);
   return {
@@ -21,8 +20,6 @@ export function tellCorrected(call: Call, row: SqlRow) {
     party_name: anyNameOf(book, String(document?.party_id)),
     record: document && recordOf(book, document),
     goods: goodsOf(book, row, corrected),
-    // Another purchase, or `nothing`: the cost of what has left follows from it.
-    came_instead: cameInstead && (anyNameOf(book, cameInstead) ?? cameInstead),
     counts_on: brought?.date,
     money: brought?.money.map(({ account, date, minor }) => ({
       account: anyNameOf(book, account),
@@ -35,8 +32,8 @@ export function tellCorrected(call: Call, row: SqlRow) {
 /** The id of what a correction changes: a document, or a party who gets money back. */
 export function correctedBy({ params, body }: SqlRow): string {
   const { id } = JSON.parse(String(params));
-  const { sale_id, purchase_id, party_id, customer_id } = JSON.parse(String(body));
-  return String(id ?? sale_id ?? purchase_id ?? party_id ?? customer_id);
+  const { replaces, sale_id, purchase_id, party_id, customer_id } = JSON.parse(String(body));
+  return String(id ?? replaces ?? sale_id ?? purchase_id ?? party_id ?? customer_id);
 }
 
 const DOCUMENT = `

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { businessDay } from '../../packages/shared/business-day.ts';
-import { nextAhead } from '../ledger/stock/far-ahead.ts';
 import { settleNext } from '../ledger/stock/late-costs.ts';
+import { nextUnsettled } from '../ledger/stock/settling.ts';
 import { withoutWaiting } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
 import type { Works } from '../store/works.ts';
@@ -24,7 +24,7 @@ export function openLaterSteps(works: Works, now: () => number): LaterSteps {
   async function work(tenant: Tenant): Promise<void> {
     const { id, book, timezone } = tenant;
     try {
-      for (let took = 0; nextAhead(book) !== undefined; ) {
+      for (let took = 0; nextUnsettled(book) !== undefined; ) {
         // Half of the time is left to others.
         await wait(took, undefined, { ref: false });
         if (isClosed) return;
@@ -45,7 +45,7 @@ export function openLaterSteps(works: Works, now: () => number): LaterSteps {
   return {
     goOn(tenant) {
       waiting.delete(tenant.id);
-      if (nextAhead(tenant.book) === undefined) return;
+      if (nextUnsettled(tenant.book) === undefined) return;
       waiting.add(tenant.id);
       if (works.take(`costs ${tenant.id}`)) void work(tenant);
     },

@@ -5,7 +5,7 @@ import { HIDDEN, recordChange } from '../business/audit.ts';
 import { standWithMoney } from './accounts/cash-and-bank.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { tell } from './record.ts';
-import { costSoldAhead } from './stock/typed-costs.ts';
+import { typePrice } from './stock/past-costs.ts';
 import { OF_RECORD } from './sync/told.ts';
 
 /**
@@ -46,7 +46,7 @@ const MASTERS = {
     stamps: 'products',
     more: { table: 'server_products', columns: ['tax_class', 'unit', 'brand', 'created_at'] },
     scaled: ['reorder_level'],
-    settle: (call, id, before) => before && costSoldAhead(call, id, before),
+    settle: (call, id, before) => before && typePrice(call, id, before),
   },
 } satisfies Record<string, Master>;
 

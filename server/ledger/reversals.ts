@@ -25,7 +25,8 @@ export function reverseFees(call: LedgerCall, movementId: string, terms: Pick<Re
 }
 
 interface TradeReversal extends Reversal {
-  withPayments?: boolean | undefined;
+  /** All that was paid for it alone, or only these payments. */
+  withPayments?: boolean | readonly string[] | undefined;
   /** The payments that the person saw, by their ids. Earlier pages don't name them. */
   seenPayments?: readonly string[] | undefined;
 }
@@ -50,22 +51,25 @@ export function reverseTrade(
   }
   const document = findDocument(call, kind, id);
   const payments = ownPayments(call, kind, id);
+  const back = payments
+    .map((one) => String(one.id))
+    .filter((one) => (typeof withPayments === 'boolean' ? withPayments : withPayments.includes(one)));
   // Money may have come in, or have been taken back, while the person was reading what the reversal does.
-  if (seenPayments && document?.status !== 'void') {
-    const known = new Set(payments.map((one) => String(one.id)));
-    if (known.size !== seenPayments.length || !seenPayments.every((one) => known.has(one))) {
-      refuse(
-        409,
-        'PAYMENTS_CHANGED',
-        'What was paid for this has changed meanwhile. Open it again, and read what goes back with it.',
-      );
-    }
+  const known = new Set(payments.map((one) => String(one.id)));
+  const isAsSeen = seenPayments === undefined || isSame(known, seenPayments);
+  const isAsStated = typeof withPayments === 'boolean' || withPayments.length === back.length;
+  if (document?.status !== 'void' && !(isAsSeen && isAsStated)) {
+    refuse(
+      409,
+      'PAYMENTS_CHANGED',
+      'What was paid for this has changed meanwhile. Open it again, and read what goes back with it.',
+    );
   }
   if (kind === 'sale' && payments.length > 0 && !withPayments) {
     refuse(409, 'HAS_PAYMENTS', 'This sale was paid. Reverse it together with the money taken for it.');
   }
   const day = reversalDay(call, String(document?.sale_date ?? document?.purchase_date));
-  for (const payment of withPayments ? payments.map((one) => String(one.id)) : []) {
+  for (const payment of back) {
     // Until the document is gone, it stays paid.
     const [entry = ''] = entriesOf(call, 'payment', payment);
     const own = reversalDayOf(call, entry, String(findDocument(call, 'payment', payment)?.payment_date));
@@ -79,6 +83,9 @@ export function reverseTrade(
   else if (!voided.replayed) deliverAgain(call, id);
   return voided;
 }
+
+const isSame = (known: ReadonlySet<string>, seen: readonly string[]) =>
+  known.size === seen.length && seen.every((one) => known.has(one));
 
 /** Takes money back out of the books. What it had paid is due again. */
 export function reversePayment(

@@ -1,17 +1,16 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { insert } from '../../packages/database/insert.ts';
-import { exactToNumber } from '../../packages/database/offline/exact-amounts.ts';
+import { negated } from '../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../packages/shared/calendar-day.ts';
-import { entryNote } from '../../public/shared/entry-notes.ts';
 import { refuse } from '../http/refusal.ts';
 import { type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { costPostedTogether, postDifference, postLateCosts } from './stock/late-costs.ts';
-import { keepLatestCost, valueOfReversal } from './stock/stock-cost.ts';
+import { keepLatestCost } from './stock/stock-cost.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
 
@@ -62,48 +61,48 @@ export function voidDocument(
 }
 
 /**
- * Takes back the movements of a document, under the ids that devices give to the same movements. What it had brought may
- * have left by now: then other goods went in its place, and whatever took them bears what these had cost.
+ * Takes back the movements of a document, under the ids that devices give to the same movements, at what they cost: it never happened.
+ * Whatever took its goods gets the cost of others.
  */
 export function returnStock(call: LedgerCall, kind: string, id: string): void {
   const { book, tenant } = call;
-  // The last one first, as the goods come back.
+  // The last one first, as the goods come back. With a count goes what it has found late.
   const movements = book.all(
     `SELECT * FROM stock_movements
-     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND sync_state <> 'deleted' ORDER BY +rowid DESC`,
-    [tenant.id, kind, id],
+     WHERE tenant_id = ? AND source_type IN (?, ?) AND source_id = ? AND sync_state <> 'deleted' ORDER BY +rowid DESC`,
+    [tenant.id, kind, kind === 'stock_adjustment' ? 'stock_count' : kind, id],
   );
-  const date = reversalDay(call, movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, ''));
+  const dates = new Map(
+    movements.map(({ movement_date }) => [movement_date, reversalDay(call, String(movement_date))] as const),
+  );
   const hlc = stamp(call);
-  /** What the goods are worth now beyond what they were worth then. */
-  let more = 0n;
   for (const movement of movements) {
     const qty = -Number(movement.qty_delta_scaled);
     if (qty < 0) refuseMissingStock(call, movement, qty);
-    const reversal = { ...movement, movement_type: 'reversal', qty_delta_scaled: qty };
-    const value = valueOfReversal(call, reversal);
     insert(book, 'stock_movements', {
-      ...reversal,
+      ...movement,
+      movement_type: 'reversal',
+      qty_delta_scaled: qty,
       id: `${id}:void:${String(movement.id).split(':').at(-1)}`,
-      movement_date: date,
-      total_cost_minor: movement.total_cost_minor == null ? null : exactToNumber(value, 'A cost'),
+      movement_date: dates.get(movement.movement_date) ?? null,
+      total_cost_minor: movement.total_cost_minor == null ? null : negated(Number(movement.total_cost_minor)),
       hlc,
       server_seq: null,
+      server_moment: null,
     });
-    more += value + BigInt(Number(movement.total_cost_minor ?? 0));
   }
-  const [entry = null] = entriesOf(call, kind, id);
-  const posted = book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
-  const common = {
-    date,
-    other: AccountCode.CostOfGoodsSold,
-    ...(posted && { reference: String(posted.reference) }),
-    source: { type: 'stock_cost', id },
-  };
-  // The entries of the document are taken back as they were posted; what its goods are worth otherwise stands beside them.
-  const memo = entryNote('Cost of goods that were sold before their document was taken back');
-  postDifference(call, { ...common, more, memo });
-  if (kind === 'sale') postDifference(call, { ...common, more: costPostedTogether(call, id) });
+  // The entries of a document are taken back as they were posted. Some of its cost may be posted together with that of others.
+  if (kind === 'sale') {
+    const [entry = null] = entriesOf(call, kind, id);
+    const posted = book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
+    postDifference(call, {
+      date: [...dates.values()].reduce(laterOf, ''),
+      more: costPostedTogether(call, id),
+      other: AccountCode.CostOfGoodsSold,
+      ...(posted && { reference: String(posted.reference) }),
+      source: { type: 'stock_cost', id },
+    });
+  }
   postLateCosts(call);
 }
 
@@ -114,7 +113,7 @@ function refuseMissingStock({ book }: LedgerCall, movement: SqlRow, qty: number)
   const onHand = localStockOnHandScaled(book, String(product_id), String(warehouse_id));
   if (onHand + BigInt(qty) >= 0n) return;
   refuse(409, 'INSUFFICIENT_STOCK', [
-    'Some of the {name} of this document is gone already. Enter what really came first, then take this back.',
+    'Some of the {name} of this document is gone already. If something in it was typed wrongly, tap “Enter it rightly”.',
     { name: String(product.name) },
   ]);
 }

@@ -43,7 +43,7 @@ export default defineRoutes(
 
   post(
     '/delivery-challans/:id/reverse',
-    { body: record({ id: optional(id), reason: optional(text(2000)), keeps_count: countAnswer }) },
+    { body: record({ id: optional(id), reason: optional(text(2000)) }) },
     correction('/delivery-challans/:id/reverse', (call) => {
       const { id: reversalId, reason: memo } = call.body;
       const voided = keepingCounts(call, () => reverseChallan(call, call.params.id, { reversalId, memo }));

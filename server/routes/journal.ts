@@ -13,7 +13,7 @@ import { keepDetails } from '../ledger/document-details.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { reverseEntry } from '../ledger/entry-reversals.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
-import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { askedBefore } from '../ledger/versions.ts';
 import { disposeOfAnother } from '../ledger/wrong-asset.ts';
 
@@ -45,7 +45,6 @@ const reversal = record({
   id: optional(id),
   /** The asset that was really disposed of, where the entry is the disposal of another one. */
   for_asset_id: optional(id),
-  keeps_count: countAnswer,
 });
 
 type Entry = ReturnType<ReturnType<typeof record<typeof entry>>>;

@@ -85,7 +85,6 @@ const reversal = record({
   id: optional(id),
   reason: text(500, { min: 8 }),
   expected_reversal_date: optional(day),
-  keeps_count: countAnswer,
 });
 
 export default defineRoutes(

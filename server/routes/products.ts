@@ -35,7 +35,7 @@ import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-c
 import { changeStock, momentEntered } from '../ledger/stock/late-moves.ts';
 import { correctOpening } from '../ledger/stock/opening-corrections.ts';
 import { goodsSetAside, mainPlace } from '../ledger/stock/stock.ts';
-import { readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
+import { countableThen, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
 import { stockOpening } from '../ledger/stock/stock-openings.ts';
 import { askedBefore, needLatest } from '../ledger/versions.ts';
 
@@ -47,6 +47,8 @@ const more = record({
   all: optional(oneOf('0', '1')),
   warehouse_id: optional(id),
   fields: optional(oneOf('stock', 'stock-lines', 'set-aside')),
+  /** The stock of an earlier day, for who enters a count of that day. */
+  as_of: optional(day),
 });
 
 const asked: Reader<ReturnType<typeof more> & ReturnType<typeof PRODUCTS.query>> = (given) => ({
@@ -55,8 +57,9 @@ const asked: Reader<ReturnType<typeof more> & ReturnType<typeof PRODUCTS.query>>
 });
 
 function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
-  const { search, all, warehouse_id, fields, ...rest } = call.query;
+  const { search, all, warehouse_id, fields, as_of, ...rest } = call.query;
   const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = rest;
+  if (fields === 'stock' && as_of && as_of < call.today) return countable(call, location ?? mainPlace(call), as_of);
   if (fields === 'stock') return sellableStock(call, location);
   if (fields === 'stock-lines') return inLines(sellableStock(call, location).map(writeSellableItem));
   if (fields === 'set-aside') {
@@ -64,6 +67,15 @@ function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
     return goods.map(([id, quantity]) => ({ id, quantity: quantityText(quantity) }));
   }
   return PRODUCTS.list(call, { ...rest, q, status, location });
+}
+
+/** What a count of an earlier day should have found. */
+function countable(call: ReadCall, placeId: string, day: string) {
+  const then = countableThen(call, placeId, day);
+  return sellableStock(call, placeId).map((item) => ({
+    ...item,
+    sellable_qty_exact: quantityText(then(item.id).there),
+  }));
 }
 
 const terms = {

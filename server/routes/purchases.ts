@@ -10,15 +10,15 @@ import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts
 import { minorOf } from '../ledger/amounts.ts';
 import { keepDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
-import { warnOfSameBill } from '../ledger/money/double-recordings.ts';
+import { warnOfSameBill, warnOfSameGoods } from '../ledger/money/double-recordings.ts';
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
+import { mayReplace, needReversible } from '../ledger/replacements.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
-import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { momentEntered } from '../ledger/stock/late-moves.ts';
-import { cameSince, keepReplacement } from '../ledger/stock/replacements.ts';
-import { untouchedGoods } from '../ledger/stock/stock-cost.ts';
+import { broughtGoods } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was bought from suppliers and is here already. */
@@ -29,9 +29,6 @@ const reversal = record({
   with_payments: optional(flag),
   expected_payments: optional(list(id, { max: 2000 })),
   expected_reversal_date: optional(day),
-  /** The purchase that really came, or `nothing`. */
-  replaced_by: optional(text(100)),
-  keeps_count: countAnswer,
 });
 
 export const migrations = [
@@ -43,18 +40,9 @@ export const migrations = [
 
 export default defineRoutes(
   get('/purchases', { query: PURCHASES.query }, (call) => PURCHASES.list(call, call.query)),
-  get('/purchases/:id', (call) => ({
-    ...readPurchase(call, call.params.id),
-    came_since: cameSince(call, call.params.id),
-  })),
+  get('/purchases/:id', (call) => readPurchase(call, call.params.id)),
 
-  post('/purchases', { body: purchaseBody }, (call) => {
-    const { id: purchaseId = uuidv7(), initial_payment } = call.body;
-    // A repeat isn't priced anew: a tax rate that was put right since would make it another purchase.
-    const replayed = askedBefore(call, purchaseId, call.body) || postNew(call, purchaseId);
-    const paid = initial_payment && payAtOnce(call, purchaseId, initial_payment);
-    return { ...readPurchase(call, purchaseId), ...(paid && { initial_payment: paid }), replayed };
-  }),
+  post('/purchases', { body: purchaseBody }, correction('/purchases', buy, mayReplace)),
 
   /** Goods often come before their bill. */
   put('/purchases/:id/supplier-bill', { body: record({ supplier_bill_no: text(200) }) }, (call) => {
@@ -93,7 +81,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/purchases/:id/reverse-services', (call) => {
       const { items, status } = readPurchase(call, call.params.id);
-      if (status === 'posted') untouchedGoods(call, 'purchase', call.params.id);
+      if (status === 'posted') broughtGoods(call, 'purchase', call.params.id);
       const voided = reversePurchase(call);
       return {
         ...tellReversal(voided, call.body.id),
@@ -112,7 +100,6 @@ function reversePurchase(call: ReversalCall) {
   const { id: reversalId, reason: memo, with_payments: withPayments, expected_payments: seenPayments } = body;
   const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
   needReversalDay(reversalDay(call, day), body.expected_reversal_date);
-  if (body.replaced_by) keepReplacement(call, purchaseId, body.replaced_by);
   const voided = keepingCounts(call, () =>
     reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments }),
   );
@@ -120,13 +107,24 @@ function reversePurchase(call: ReversalCall) {
   return voided;
 }
 
+function buy(call: Call & { readonly params: object; readonly body: PurchaseBody }) {
+  const { id: purchaseId = uuidv7(), initial_payment, replaces } = call.body;
+  needReversible(call, 'purchase', replaces);
+  // A repeat isn't priced anew: a tax rate that was put right since would make it another purchase.
+  const replayed = askedBefore(call, purchaseId, call.body) || postNew(call, purchaseId);
+  const paid = initial_payment && payAtOnce(call, purchaseId, initial_payment);
+  return { ...readPurchase(call, purchaseId), ...(paid && { initial_payment: paid }), replayed };
+}
+
 /** True for one that a device had sent before. */
 function postNew(call: Call & { readonly body: PurchaseBody }, purchaseId: string): boolean {
   const purchase = purchaseFromBody(call, { ...call.body, id: purchaseId });
   confirmDate(call, purchase.purchaseDate);
   const { replayed } = postPurchaseBill(call, { ...purchase, enteredAt: momentEntered(call) });
-  if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
-  return replayed;
+  if (replayed) return true;
+  warnOfSameGoods(call, purchaseId);
+  recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
+  return false;
 }
 
 /** What was paid when the goods came, as the form compares it with what it sent. */

@@ -29,7 +29,7 @@ const goods = {
   items: list(record({ product_id: id, qty: quantity }), { min: 1, max: 2000 }),
 };
 const fromCustomer = record({ ...goods, sale_id: id, cash_account_id: optional(id), is_spoilt: optional(flag) });
-const reversal = record({ id: optional(id), reason: optional(text(2000)), keeps_count: countAnswer });
+const reversal = record({ id: optional(id), reason: optional(text(2000)) });
 
 /** Customers' and suppliers' returns stand in one list, under two paths. */
 const reversalOf = (path: '/returns/:id/reverse' | '/purchase-returns/:id/reverse') =>

@@ -10,11 +10,12 @@ import { majorText } from '../ledger/amounts.ts';
 import { findDocument, postSale } from '../ledger/documents.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
 import { partyBalances } from '../ledger/parties.ts';
+import { mayReplace, needReversible } from '../ledger/replacements.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
-import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
+import { needFullPayment, type SaleBody, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
-import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { momentEntered, takeOut } from '../ledger/stock/late-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -26,7 +27,6 @@ const reversal = record({
   with_payments: optional(flag),
   expected_payments: optional(list(id, { max: 2000 })),
   expected_reversal_date: optional(day),
-  keeps_count: countAnswer,
 });
 
 /** A sale with what its customer owes in all, for whoever may know: less than the sale when they have paid ahead. */
@@ -35,6 +35,19 @@ function one(call: Call & { readonly params: { readonly id: string } }) {
   const id = sale.customer_id && String(sale.customer_id);
   if (!id || !mayRead(call, '/customers')) return sale;
   return { ...sale, customer_balance_exact: majorText(call, partyBalances(call, 'customer', id).get(id) ?? 0n) };
+}
+
+function sell(call: Call & { readonly params: object; readonly body: SaleBody }) {
+  const { body, today } = call;
+  const { id: asked = uuidv7() } = body;
+  needReversible(call, 'sale', body.replaces);
+  if (askedBefore(call, asked, body)) return { ...readSale(call, asked), replayed: true };
+  confirmDate(call, body.sale_date ?? today);
+  const sale = { ...saleFromBody(call, body), id: asked };
+  if (!body.customer_id && body.amount_received !== undefined) needFullPayment(call, sale, body.amount_received);
+  const { id: saleId, replayed } = takeOut(call, sale, momentEntered(call), () => postSale(call, sale));
+  if (!replayed) recordChange(call, { entity: 'sale', id: saleId, action: 'post' });
+  return { ...readSale(call, saleId), replayed };
 }
 
 export const migrations = [billingsMigration];
@@ -46,17 +59,7 @@ export default defineRoutes(
   get('/sales/:id/print', one),
   get('/sales/:id/export', one),
 
-  post('/sales', { body: saleBody }, (call) => {
-    const { body, today } = call;
-    const { id: asked = uuidv7() } = body;
-    if (askedBefore(call, asked, body)) return { ...readSale(call, asked), replayed: true };
-    confirmDate(call, body.sale_date ?? today);
-    const sale = { ...saleFromBody(call, body), id: asked };
-    if (!body.customer_id && body.amount_received !== undefined) needFullPayment(call, sale, body.amount_received);
-    const { id: saleId, replayed } = takeOut(call, sale, momentEntered(call), () => postSale(call, sale));
-    if (!replayed) recordChange(call, { entity: 'sale', id: saleId, action: 'post' });
-    return { ...readSale(call, saleId), replayed };
-  }),
+  post('/sales', { body: saleBody }, correction('/sales', sell, mayReplace)),
 
   post('/sales/:id/pay', { body: documentPayment }, (call) => payDocument(call, 'sale', call.params.id, call.body)),
 

@@ -73,7 +73,6 @@ export default defineRoutes(
         id: optional(id),
         reason: optional(text(1000)),
         expected_reversal_date: optional(day),
-        keeps_count: countAnswer,
       }),
     },
     (call) => {

@@ -38,7 +38,7 @@ export default defineRoutes(
     confirmDate(call, date);
     const items = body.items.map(({ product_id, qty }) => ({ productId: product_id, qty }));
     const moves = [...taken(call, fromId, items), ...brought(call, toId, items)];
-    const entered = { day: date, keepsCount, isDated: true, isInternal: true, enteredAt: momentEntered(call) };
+    const entered = { day: date, keepsCount, isDated: true, enteredAt: momentEntered(call) };
     const { replayed } = postEntered(call, { ...entered, id: transferId, moves }, () =>
       postStockTransfer(call, { id: transferId, date, fromId, toId, reason: body.reason.trim(), items }),
     );
@@ -48,7 +48,7 @@ export default defineRoutes(
 
   post(
     '/stock-transfers/:id/reverse',
-    { body: record({ id: optional(id), expected_reversal_date: optional(day), keeps_count: countAnswer }) },
+    { body: record({ id: optional(id), expected_reversal_date: optional(day) }) },
     (call) => {
       const { transfer_date } = readStockTransfer(call, call.params.id);
       needReversalDay(reversalDay(call, transfer_date), call.body.expected_reversal_date);

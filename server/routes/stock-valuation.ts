@@ -3,7 +3,6 @@ import { endingWith, inLines } from '../http/json.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
 import { readStockHistory } from '../ledger/stock/stock-history.ts';
-import { countMovements } from '../ledger/stock/stock-layers.ts';
 import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
 import { inOneLook } from '../sqlite.ts';
 
@@ -18,7 +17,6 @@ const history = record({
 
 export default defineRoutes(
   get('/reports/inventory', { ownWrites: true, query }, (call) => {
-    call.book.transaction(() => countMovements(call.book));
     const valuation = inOneLook(call.book, () => readStockValuation(call));
     if (call.query.items === 'none') return { ...valuation, items: [] };
     if (call.query.items !== 'lines') return valuation;

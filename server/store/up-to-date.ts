@@ -17,16 +17,16 @@ import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes, refusalQuestions } from '../ledger/migration.ts';
 import { namedEndsMigration } from '../ledger/named-ends.ts';
-import { goodsAheadMigration } from '../ledger/stock/far-ahead.ts';
-import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
-import { foundUncosted } from '../ledger/stock/found-uncosted.ts';
-import { pastCostsMigration } from '../ledger/stock/past-costs.ts';
+import { statesOfOldBooks } from '../ledger/stock/old-books.ts';
 import {
-  costsPutRightMigration,
-  lateCostsMigration,
-  movedCostsMigration,
-  stockLayersMigration,
-} from '../ledger/stock/stock-layers.ts';
+  countsMigration,
+  EARLIER_STOCK_STEPS,
+  firstCountsMigration,
+  momentsMigration,
+  pastCostsMigration,
+  statesMigration,
+  typedPricesMigration,
+} from '../ledger/stock/tables.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
 import { resumedRatesMigration } from '../ledger/tax/tax-rates.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
@@ -137,12 +137,9 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   accountMonthsMigration,
   documentsMigration,
   wholeSigns,
-  stockLayersMigration,
-  movedCostsMigration,
+  ...EARLIER_STOCK_STEPS,
   namedEndsMigration,
   resumedRatesMigration,
-  lateCostsMigration,
-  costsPutRightMigration,
   firstCountsMigration,
   importedEntriesMigration,
   entryAuthors,
@@ -175,6 +172,9 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
       ) WITHOUT ROWID;`,
   },
   pastCostsMigration,
-  goodsAheadMigration,
-  foundUncosted,
+  momentsMigration,
+  countsMigration,
+  statesMigration,
+  typedPricesMigration,
+  statesOfOldBooks,
 ];

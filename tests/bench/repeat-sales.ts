@@ -3,6 +3,7 @@ import { countAccountDays } from '../../packages/database/migrations/account-day
 import { countPartySums } from '../../packages/database/migrations/party-sums.ts';
 import { countSold } from '../../packages/database/migrations/sold.ts';
 import { countStock } from '../../packages/database/migrations/stock-sums.ts';
+import { relive } from '../../server/ledger/stock/settling.ts';
 import { keepTold, readTold } from '../../server/ledger/sync/told.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 
@@ -23,7 +24,6 @@ const WRITTEN = {
   journal_lines: `journal_entry_id IN ${ENTRIES}`,
   stock_movements: `source_id IN ${DOCUMENTS}`,
   server_document_details: `id IN ${DOCUMENTS}`,
-  server_stock_draws: `source_id IN ${DOCUMENTS}`,
   server_posted_entries: `entry_id IN ${ENTRIES}`,
   server_operations: `entity_id = '' OR entity_id IN ${DOCUMENTS}`,
   server_feed: `entity_id IN ${DOCUMENTS} OR entity_id IN ${ENTRIES}`,
@@ -107,6 +107,7 @@ export function repeatSales(path: string, times: number, days: number): void {
     const into = (count: number) =>
       file.prepare(`INSERT INTO ${table} (${columns}) VALUES ${Array(count).fill(`(${columns.map(() => '?')})`)}`);
     const places = columns.map((column) => /^(server_)?seq$/.test(column));
+    const moment = columns.indexOf('server_moment');
     const many = into(ROWS_AT_ONCE);
     for (let copy = 1; copy < times; copy += 1) {
       const said = wordsOf(copy);
@@ -119,7 +120,9 @@ export function repeatSales(path: string, times: number, days: number): void {
             if (value instanceof Uint8Array)
               return keepTold('', '', JSON.parse(said(JSON.stringify(readTold(none, { payload: value })))));
             if (value === null || !Number.isInteger(value)) return value;
-            return BigInt(value) + BigInt(places[column] ? next : 0);
+            // Of the same day, each copy is ten seconds later.
+            const later = column === moment ? copy * (days * 86_400 + 10) * 1_000_000 : places[column] ? next : 0;
+            return BigInt(value) + BigInt(later);
           }),
         );
         (some.length === ROWS_AT_ONCE ? many : into(some.length)).run(values);
@@ -130,12 +133,7 @@ export function repeatSales(path: string, times: number, days: number): void {
 
   file.exec(`
     UPDATE server_numbers SET last = last * ${times};
-    CREATE TEMP TABLE drawn AS
-      SELECT layer_id, SUM(qty) * ${times - 1} / ${times} AS qty, SUM(cost_minor) * ${times - 1} / ${times} AS cost_minor
-      FROM server_stock_draws GROUP BY layer_id;
-    UPDATE server_stock_layers SET qty = server_stock_layers.qty - drawn.qty, cost_minor = server_stock_layers.cost_minor - drawn.cost_minor
-      FROM drawn WHERE drawn.layer_id = server_stock_layers.id;
-    DROP TABLE drawn;
+    DELETE FROM server_stock_states;
     DELETE FROM server_account_months;
     INSERT INTO server_account_months
       SELECT l.account_id, substr(e.entry_date, 1, 7), SUM(l.debit_minor - l.credit_minor)
@@ -148,6 +146,9 @@ export function repeatSales(path: string, times: number, days: number): void {
 
   const book = openSqlite(path);
   book.transaction(() => [...countAccountDays(book), ...countPartySums(book), ...countSold(book), ...countStock(book)]);
+  book.transaction(() => {
+    for (const { id } of book.all('SELECT id FROM products')) Array.from(relive(book, String(id)));
+  });
   book.close();
 }
 

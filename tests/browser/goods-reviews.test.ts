@@ -353,30 +353,6 @@ test('whatever moved goods is taken back once, though each answer is lost', asyn
   await expectAgreement(owner);
 });
 
-test('who takes a purchase back whose goods have left says what really came', async ({ shop }) => {
-  const { owner } = shop;
-  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
-  const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '120' });
-  const buy = (unit_cost: string, purchase_date?: string) =>
-    owner.post('/purchases', { supplier_id, purchase_date, items: [{ product_id, qty: '10', unit_cost }] });
-  const { id: source_id, bill_no: source_reference } = await buy('500', '2026-03-01');
-  await owner.post('/sales', { items: [{ product_id, qty: '8', unit_price: '120' }] });
-  const right = await buy('50');
-  await buy('70');
-  const { page, sent } = await openPage(shop, /\/reverse$/);
-  const draft = { source_id, source_reference, action: 'reverse', date: businessDay(), currency: 'PKR' };
-  await page.evaluate((given) => kit.openPurchaseReversalReview(given).then(() => {}), draft);
-  const review = page.getByRole('dialog', { name: 'Reverse this purchase?' });
-  await review.getByLabel('Written reason').fill('Wrong price');
-  // The delivery of another day isn't chosen beforehand.
-  await press(review, 'Reverse');
-  await review.getByLabel('What really came?').selectOption(right.id);
-  await press(review, 'Reverse');
-  await review.getByText(`${source_reference} is taken back.`).waitFor();
-  expect(sent).toMatchObject([{ body: { replaced_by: right.id } }]);
-  expect(await balances(owner, '1200', '5000')).toEqual(['800.00', '400.00']);
-});
-
 test('the return that an instruction came to is confirmed, posted once and shown', async ({ shop }) => {
   shop.expectError(/net::ERR_FAILED|Failed to load resource/);
   const { owner } = shop;

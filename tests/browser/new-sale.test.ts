@@ -343,13 +343,15 @@ test('the date and the tax of an invoice stay for the next one, and say so, unti
   await expect.poll(() => total(page).innerText()).toBe('PKR 118.00');
 });
 
-test('whoever writes an invoice down after the stock was counted says whether its goods had left by then', async ({
+test('what is written down after the stock was counted is asked about only where it may take the place of something', async ({
   shop,
 }) => {
   const page = await openForm(shop, { width: 360 });
   const [rice] = await shop.owner.get('/products?search=Rice');
+  const wrong = await shop.owner.post('/sales', { items: [{ product_id: rice.id, qty: '2', unit_price: '10' }] });
   const items = [{ product_id: rice.id, counted_qty: '18' }];
   await shop.owner.post('/stock-adjustments', { reason: 'Counted', items });
+  await shop.owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Wrong price', with_payments: true });
   const sell = async (day: string) => {
     await tap(page, 'Rice');
     await tap(page, 'Rice');
@@ -360,30 +362,26 @@ test('whoever writes an invoice down after the stock was counted says whether it
   const done = page.getByRole('button', { name: 'New Invoice' });
   const onHand = async () =>
     (await shop.owner.get('/stock/by-location')).find((one: { name: string }) => one.name === 'Rice').qty;
-  // What is sold at this moment is sold without a question.
   await sell(businessDay());
-  await done.click();
-  expect(await onHand()).toBe('16');
-  await sell(calendarShift(businessDay(), -1));
-  await page.getByText('When did this happen?').waitFor();
-  await page.getByLabel('Before the stock was counted').check();
+  await page.getByText(`In place of ${wrong.invoice_no}`).waitFor();
+  await page.getByLabel('Yes, in its place').check();
   await save(page).click();
   await done.click();
-  expect(await onHand()).toBe('16');
-  expect(await page.getByText('When did this happen?').count()).toBe(0);
+  expect(await onHand()).toBe('18');
+  expect(await page.getByText('In place of').count()).toBe(0);
+  // Who counts the day after sees what had left.
+  await sell(calendarShift(businessDay(), -1));
+  await done.click();
+  expect(await onHand()).toBe('18');
 
-  // Without a connection the device asks by what it knows of the count.
   const known = `SELECT 1 FROM stock_movements WHERE movement_type = 'count'`;
   await expect.poll(() => page.evaluate((sql) => ZarlenDB?.db?.get(sql) !== undefined, known)).toBe(true);
   await goOffline(page);
   await sell(calendarShift(businessDay(), -1));
-  await page.getByText('When did this happen?').waitFor();
-  await page.getByLabel('Before the stock was counted').check();
-  await save(page).click();
   await done.click();
   await page.context().setOffline(false);
-  await expect.poll(async () => (await shop.owner.get('/sales')).length, { timeout: 20_000 }).toBe(3);
-  expect(await onHand()).toBe('16');
+  await expect.poll(async () => (await shop.owner.get('/sales')).length, { timeout: 20_000 }).toBe(4);
+  expect(await onHand()).toBe('18');
 });
 
 test('a manager finds the open invoice again after a reload', async ({ shop }) => {

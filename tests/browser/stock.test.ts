@@ -1,5 +1,6 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, goOffline, type Shop, test, type View } from './harness.ts';
 
@@ -108,6 +109,67 @@ test('a count by scanning goes on after a break and a reload, and every differen
   await page.getByText('Annual stock take').waitFor();
   await page.getByRole('button', { name: 'Count stock' }).click();
   await dialog.getByText('No lines yet').waitFor();
+});
+
+test('a count of an earlier day is compared with the stock of that day', async ({ shop }) => {
+  const { owner } = shop;
+  const yesterday = calendarShift(businessDay(), -1);
+  const opened = { opening_qty: '10', opening_date: calendarShift(yesterday, -1), purchase_price: '10' };
+  const { id: product_id } = await owner.post('/products', { name: 'Tea', selling_price: '15', ...opened });
+  await owner.post('/sales', { items: [{ product_id, qty: '4', unit_price: '15' }] });
+  const page = await openPage(shop, '/stock-adjustments', { width: 360 });
+  await page.getByRole('button', { name: 'Count stock' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Count stock' });
+  await dialog.getByLabel('Reason *').fill('Counted last night');
+  await dialog.getByLabel('Add product').selectOption({ index: 1 });
+  await dialog.getByLabel('Counted quantity').fill('9');
+  const onHand = dialog.locator('[data-lines] [role="group"]');
+  await onHand.getByText('6', { exact: true }).waitFor();
+  await dialog.locator('[name="date"]').fill(yesterday);
+  await onHand.getByText('10', { exact: true }).waitFor();
+  await dialog.getByRole('button', { name: 'Save count' }).click();
+  await page.getByRole('button', { name: 'Yes, change the stock' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect(await owner.get('/stock-adjustments')).toMatchObject([{ net_qty: '-1', date: yesterday }]);
+  expect(await owner.get(`/products/${product_id}`)).toMatchObject({ stock_qty: '5' });
+});
+
+test('what is sold before a product is counted isn’t taken off its count', async ({ shop }) => {
+  const { owner } = shop;
+  const teas: Answer[] = [];
+  for (const name of ['Black tea', 'Green tea']) {
+    const terms = { name, sku: name, purchase_price: '10', selling_price: '15', opening_qty: '83' };
+    teas.push(await owner.post('/products', terms));
+  }
+  const sell = (qty: string) =>
+    owner.post('/sales', { items: teas.map(({ id }) => ({ product_id: id, qty, unit_price: '15' })) });
+  const page = await openPage(shop, '/stock-adjustments');
+  await page.getByRole('button', { name: 'Count stock' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Count stock' });
+  await dialog.getByLabel('Add product').selectOption({ label: 'Black tea (Black tea)' });
+  const counts = dialog.getByLabel('Counted quantity');
+  await counts.waitFor();
+  await sell('5');
+  const read = page.waitForResponse(/fields=stock/);
+  await counts.fill('78');
+  await read;
+  await dialog.getByRole('button', { name: 'Scan' }).click();
+  await page.getByRole('button', { name: 'Not now' }).click();
+  const scanner = page.getByRole('dialog', { name: 'Scan what you count' });
+  const readAgain = page.waitForResponse(/fields=stock/);
+  await scanner.getByPlaceholder('Type or scan with USB scanner...').fill('Green tea');
+  await page.keyboard.press('Enter');
+  await readAgain;
+  await page.keyboard.press('Escape');
+  await counts.nth(1).fill('77');
+  await dialog.getByLabel('Reason *').fill('Evening');
+  await dialog.getByRole('button', { name: 'Save count' }).click();
+  await page.getByRole('button', { name: 'Yes, change the stock' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  const stock = Object.fromEntries(
+    (await owner.get('/products')).map(({ name, stock_qty }: Answer) => [name, stock_qty]),
+  );
+  expect(stock).toEqual({ 'Black tea': '78', 'Green tea': '77' });
 });
 
 test('what runs out is ordered once, though the answer was lost, and then it is on order', async ({ shop }) => {
@@ -349,10 +411,9 @@ test('an instruction moves goods under its own review, once', async ({ shop }) =
   expect(await owner.get('/stock-transfers')).toMatchObject([{ to_name: 'Godown', value: '400.00' }]);
 });
 
-test('who changes goods that were counted since reads what there will be, and says what the count had found', async ({
+test('what is taken back or put right after a stock count asks nothing, and the stock stays as it was counted', async ({
   shop,
 }) => {
-  shop.expectError(/status of 409/);
   const { owner } = shop;
   const terms = { purchase_price: '10', selling_price: '15' };
   const rice = await owner.post('/products', { name: 'Rice', ...terms, opening_qty: '20' });
@@ -371,10 +432,6 @@ test('who changes goods that were counted since reads what there will be, and sa
   const items = [rice, sugar].map(({ id: product_id }) => ({ product_id, counted_qty: '20' }));
   await owner.post('/stock-adjustments', { reason: 'Counted', items });
   await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
-  await dialog.getByText('What had the stock count found?').waitFor();
-  await dialog.getByLabel('Something else, such as a breakageStock afterwards: Rice: 12').waitFor();
-  await dialog.getByLabel('This mistakeStock afterwards: Rice: 20').check();
-  await dialog.getByRole('button', { name: 'Reverse', exact: true }).click();
   await dialog.getByRole('button', { name: 'Done' }).click();
 
   // The opening stock of the sugar was typed wrongly, and staff put it right.
@@ -383,9 +440,6 @@ test('who changes goods that were counted since reads what there will be, and sa
   const editor = staff.getByRole('dialog', { name: 'Edit Product' });
   await editor.getByText('Opening stock typed wrongly?').click();
   await editor.getByLabel('Opening stock', { exact: true }).fill('20');
-  await editor.getByRole('button', { name: 'Save Changes' }).click();
-  await editor.getByText('What had the stock count found?').waitFor();
-  await editor.getByLabel('This mistakeStock afterwards: Sugar: 20').check();
   await editor.getByRole('button', { name: 'Save Changes' }).click();
   await staff.getByText('Product updated').waitFor();
   expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: '20' }, { qty: '20' }]);

@@ -322,6 +322,10 @@ test('a backup of an earlier release is brought up to date', async ({ server }) 
   const items = [{ product_id: rice.id, qty: '6', unit_price: '150' }];
   await owner.post('/sales', { id: randomUUID(), warehouse_id: place, payment_method: 'cash', items });
   expect((await owner.get('/products'))[0].stock_qty).toBe('100');
+  const { name, opening } = await owner.get(`/products/${rice.id}`);
+  const corrected = { opening_qty: String(Number(opening.qty) + 5), opening_cost: '17' };
+  await owner.put(`/products/${rice.id}`, { name, ...corrected, keeps_count: false });
+  expect((await owner.get('/reports/inventory')).reconciliation.difference).toBe('0.00');
 });
 
 test('only who may reopen a period restores books in which it was open', async ({ server }) => {

@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { refusalOf } from '../../server/http/errors.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
+import { editMaster } from '../../server/ledger/masters.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
-import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
-import { ifSoon } from '../../server/ledger/stock/patience.ts';
-import { keepReplacement } from '../../server/ledger/stock/replacements.ts';
-import { reprice } from '../../server/ledger/stock/repricing.ts';
+import { postLateCosts, settleNext } from '../../server/ledger/stock/late-costs.ts';
+import { bringIn } from '../../server/ledger/stock/late-moves.ts';
+import { beginAt, nextUnsettled } from '../../server/ledger/stock/settling.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
 import { dice } from '../fakes/dice.ts';
@@ -30,15 +30,18 @@ function hands({ call, rice, main, branch }: Stockroom) {
       call.book.run("UPDATE products SET negative_stock = 'allow'");
       return this.sell(qty, at);
     },
-    buy(qty: number, unitCostMinor: number, { day = TODAY, at = 'main' as Place, id = randomUUID() as string } = {}) {
+    /** In the place of another one, if that was wrong. */
+    buy(
+      qty: number,
+      unitCostMinor: number,
+      { day = TODAY, at = 'main' as Place, id = randomUUID() as string, instead = '' } = {},
+    ) {
       const items = [{ productId: rice, qty, unitCostMinor }];
       const terms = { id, purchaseDate: day, warehouseId: places[at], taxRatePpm: 0, items };
-      act(() => postPurchase(call, terms, () => undefined));
-      return (instead?: string) =>
-        act(() => {
-          if (instead) keepReplacement(call, id, instead);
-          reverseTrade(call, 'purchase', id);
-        });
+      const post = () => postPurchase(call, terms, () => undefined);
+      const replaces = { id: instead, payments: [] };
+      act(() => (instead ? bringIn(call, { ...terms, replaces }, undefined, post) : post()));
+      return () => act(() => reverseTrade(call, 'purchase', id));
     },
     sell(qty: number, at: Place = 'main') {
       const id = randomUUID();
@@ -67,7 +70,7 @@ function hands({ call, rice, main, branch }: Stockroom) {
       return () => act(() => reverseStockTransfer(call, id));
     },
     /** What happened is lived through again though nothing is new. */
-    liveAgain: () => act(() => reprice(call.book, rice)),
+    liveAgain: () => act(() => beginAt(call.book, rice, 0)),
     /** Says how many more there are, or how many. */
     count(qty: number, at: Place = 'main', as: 'delta' | 'counted' = 'delta') {
       const id = randomUUID();
@@ -105,16 +108,11 @@ const booksOf = ({ call: { book }, main }: Stockroom) => ({
     .map((row) => Number(row.cogs_minor)),
 });
 
-/** The layers must be worth what the movements come to, on every shelf. */
+/** The shelves must be worth what the movements come to. */
 function expectLayersAgree({ call: { book } }: Stockroom): void {
-  const sums = (sql: string) => book.all(sql).filter(({ qty, cost }) => qty !== 0 || cost !== 0);
-  expect(
-    sums(
-      'SELECT place_id AS place, SUM(qty) AS qty, SUM(cost_minor) AS cost FROM server_stock_layers GROUP BY 1 ORDER BY 1',
-    ),
-  ).toEqual(
-    sums(`SELECT warehouse_id AS place, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost
-          FROM stock_movements GROUP BY 1 ORDER BY 1`),
+  const held = book.get('SELECT qty, cost_minor AS cost FROM server_stock_states ORDER BY at DESC');
+  expect(held ?? { qty: 0, cost: 0 }).toEqual(
+    book.get('SELECT SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements'),
   );
 }
 
@@ -166,11 +164,13 @@ test.for(
   },
 );
 
+const WRONG = randomUUID();
+
 test.for(
   METHODS.flatMap((method) =>
     (
       [
-        ['a purchase at a wrong price', ({ buy }) => buy(10, 50_000, { day: '2026-01-20' })],
+        ['a purchase at a wrong price', ({ buy }) => buy(10, 50_000, { day: '2026-01-20', id: WRONG })],
         ['a purchase that was typed twice', ({ buy }) => [0, 1].map(() => buy(10, 5_000, { day: '2026-01-20' }))[1]],
         ['a wrong count', ({ buy, count }) => [buy(10, 5_000, { day: '2026-01-20' }), count(10)][1]],
       ] satisfies [string, (hands: Hands) => unknown][]
@@ -179,13 +179,11 @@ test.for(
 )('%s: the delivery of another day never stands in for %s', async ([method, name, mistake]) => {
   const room = await openStockroom(method);
   const hand = hands(room);
-  const takeBack = mistake(hand) as (instead?: string) => void;
+  const takeBack = mistake(hand) as () => void;
   hand.sell(8);
-  const isReplaced = name.endsWith('price');
-  const right = randomUUID();
-  if (isReplaced) hand.buy(10, 5_000, { id: right });
   hand.buy(10, 7_000);
-  takeBack(isReplaced ? right : undefined);
+  if (name.endsWith('price')) hand.buy(10, 5_000, { day: '2026-01-20', instead: WRONG });
+  else takeBack();
   expect(booksOf(room).accounts).toMatchObject({ 1200: 80_000, 5000: 40_000 });
   expectLayersAgree(room);
 });
@@ -212,7 +210,7 @@ test.for(METHODS)(
   async (method) => {
     const room = await openStockroom(method);
     const { buy, sell, count } = hands(room);
-    const cost = (minor: number) => room.call.book.run('UPDATE products SET cost_price_minor = ?', [minor]);
+    const cost = (cost_price_minor: number) => editMaster(room.call, 'product', room.rice, { cost_price_minor });
     cost(5000);
     count(10);
     sell(10);
@@ -342,15 +340,11 @@ test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const
       };
       if (seed % 2 === 1) room.call.book.run("UPDATE products SET negative_stock = 'allow'");
       hand.buy(first.qty, first.cost, { day: '2026-02-01' });
-      const enter = (cost: number, qty = right.qty) => hand.buy(qty, cost, { day: right.day });
-      const undo = isWrong ? enter(isDear ? right.cost * 10 : Math.round(right.cost / 10)) : enter(right.cost);
+      const wrong = randomUUID();
+      const cost = isWrong ? (isDear ? right.cost * 10 : Math.round(right.cost / 10)) : right.cost;
+      hand.buy(right.qty, cost, { day: right.day, id: wrong });
       for (const [place, step] of steps.entries()) attempt(() => step(hand, kept), place);
-      if (isWrong) {
-        // Once its month is closed, the right one is entered on a later day.
-        const [id, isLater] = [randomUUID(), seed % 3 === 0];
-        hand.buy(right.qty, right.cost, { id, day: isLater ? TODAY : right.day });
-        undo(isLater ? id : undefined);
-      }
+      if (isWrong) hand.buy(right.qty, right.cost, { day: right.day, instead: wrong });
       expectLayersAgree(room);
       const before = booksOf(room);
       hand.liveAgain();
@@ -383,28 +377,16 @@ test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const
   },
 );
 
-test('a purchase that went into a few sales is taken back at once, and one that went into thousands not while others wait', async () => {
+test('a purchase that went into a thousand sales is taken back in steps, between which others are served', async () => {
   const room = await openStockroom('FIFO');
-  const { call, rice } = room;
-  const { book } = call;
+  const { call } = room;
   const hand = hands(room);
-  hand.buy(9000, 1000);
-  const soldTo = (customers: number) => {
-    const items = Array.from({ length: customers }, () => ({ productId: rice, qty: 1, unitPriceMinor: 2000 }));
-    postSale(call, { id: randomUUID(), saleDate: TODAY, taxRatePpm: 0, items });
-  };
-  const takeBack = () => {
-    const undo = hand.buy(9000, 1100);
-    const wrong = String(book.get("SELECT id FROM purchases WHERE status = 'posted' ORDER BY rowid LIMIT 1")?.id);
-    return { undo, first: () => book.transaction(() => reverseTrade(call, 'purchase', wrong)) };
-  };
-  soldTo(100);
-  expect(ifSoon(book, takeBack().first)).toBe(true);
-  soldTo(1100);
-  const { first } = takeBack();
-  const before = booksOf(room);
-  expect(ifSoon(book, first)).toBe(false);
-  expect(booksOf(room)).toEqual(before);
-  first();
-  expect(booksOf(room)).not.toEqual(before);
+  const takeBack = hand.buy(2000, 1000);
+  for (let sold = 0; sold < 1000; sold++) hand.sell(1);
+  hand.buy(2000, 1100);
+  takeBack();
+  let steps = 0;
+  for (; nextUnsettled(call.book) !== undefined; steps++) settleNext(call);
+  expect(steps).toBeGreaterThan(1);
+  expect(booksOf(room).accounts).toEqual({ 1200: 1000 * 1100, 5000: 1000 * 1100 });
 });

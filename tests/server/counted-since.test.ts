@@ -15,7 +15,7 @@ const MISTAKES = [
   { path: '/purchases', entered: { qty: '8', unit_cost: '10' }, counted: '18', right: ['18.00', '180.00'] },
   // 3 were sold, and typed as 13. The right sale is entered next.
   { path: '/sales', entered: { qty: '13', unit_price: '15' }, anew: '3', counted: '17', right: ['17.00', '170.00'] },
-  // Only the price was wrong: no count had to put anything right.
+  // Only the price was wrong.
   { path: '/sales', entered: { qty: '3', unit_price: '51' }, anew: '3', counted: '17', right: ['17.00', '170.00'] },
 ];
 
@@ -26,19 +26,20 @@ test('what was counted stays so when a mistake from before the count is taken ba
     const { id: product_id } = await owner.post('/products', rice);
     const party = path === '/sales' ? 'customer' : 'supplier';
     const { id: party_id } = await owner.post(`/${party}s`, { name: 'Mills' });
-    const enter = (line: object) => owner.post(path, { [`${party}_id`]: party_id, items: [{ product_id, ...line }] });
+    const enter = (line: object, keeps_count?: boolean | null) =>
+      owner.post(path, { [`${party}_id`]: party_id, keeps_count, items: [{ product_id, ...line }] });
     const wrong = await enter(entered);
     await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: counted }] });
     const reverse = (more: object) => owner.post(`${path}/${wrong.id}/reverse`, { reason: 'Typed wrongly', ...more });
-    const asked = await countedBefore(reverse({}));
-    expect(Boolean(asked)).toBe(entered.unit_price !== '51');
-    if (asked) {
-      await reverse({ keeps_count: true });
-      expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: asked[0].kept }]);
-    }
+    await reverse({});
+    expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: counted }]);
     // Its answer was lost.
     await reverse({});
-    if (anew) await enter({ ...entered, qty: anew });
+    if (anew) {
+      const right = { ...entered, qty: anew };
+      expect(await countedBefore(enter(right, null))).toMatchObject([{ kept: counted }]);
+      await enter(right, true);
+    }
     const shelves: Answer[] = await owner.get('/stock/by-location');
     expect(shelves.map(({ qty, value }) => [Number(qty).toFixed(2), value])).toEqual([right]);
     expect(await balances(owner, '1200')).toEqual([right[1]]);
@@ -60,7 +61,7 @@ const countedBefore = (write: Promise<unknown>): Promise<Answer | undefined> =>
 type Places = Readonly<Record<'shop' | 'godown' | 'sale' | 'purchase', string>>;
 
 /** All else that moves goods: 3 bags, which nobody has touched. */
-const OTHERS: Record<string, { path: string; of?(places: Places): object; line?: object; isRight?: boolean }> = {
+const OTHERS: Record<string, { path: string; of?(places: Places): object; line?: object }> = {
   'a transfer': {
     path: '/stock-transfers',
     of: ({ shop, godown }) => ({ from_warehouse_id: shop, to_warehouse_id: godown }),
@@ -73,19 +74,18 @@ const OTHERS: Record<string, { path: string; of?(places: Places): object; line?:
   'a return that came back damaged': {
     path: '/returns',
     of: ({ sale }) => ({ sale_id: sale, is_spoilt: true }),
-    isRight: true,
   },
   'a return to a supplier': { path: '/purchase-returns', of: ({ purchase }) => ({ purchase_id: purchase }) },
   'goods that were found': { path: '/stock-adjustments', line: { qty_delta: '3' } },
   'goods that broke': { path: '/stock-adjustments', line: { qty_delta: '-3' } },
+  // A count moves no goods.
   'a count of too many': { path: '/stock-adjustments', line: { counted_qty: '23' } },
-  // The next count of the goods that it had missed goes back with it.
-  'a count of too few': { path: '/stock-adjustments', line: { counted_qty: '17' }, isRight: true },
+  'a count of too few': { path: '/stock-adjustments', line: { counted_qty: '17' } },
   'a dispatch': { path: '/delivery-challans' },
 };
 
 test.for(['FIFO', 'LIFO', 'WAC'])('so it is with all that moves goods, by %s', async (costing_method, { server }) => {
-  for (const [name, { path, of, line = { qty: '3' }, isRight = false }] of Object.entries(OTHERS)) {
+  for (const [name, { path, of, line = { qty: '3' } }] of Object.entries(OTHERS)) {
     const owner = await server.signUp();
     await owner.put('/settings/costing-method', { costing_method });
     const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
@@ -115,36 +115,9 @@ test.for(['FIFO', 'LIFO', 'WAC'])('so it is with all that moves goods, by %s', a
       await owner.post('/stock-adjustments', { reason: 'Counted', warehouse_id, ...items({ counted_qty }) });
     }
     const terms = { id: randomUUID(), ...(path !== '/stock-transfers' && { reason: 'Mistake' }) };
-    const reverse = (more: object) => owner.post(`${path}/${wrong.id}/reverse`, { ...terms, ...more });
-    const isAsked = (await countedBefore(reverse({}))) !== undefined;
-    if (isAsked) await reverse({ keeps_count: true });
-    // Its answer was lost, and the page asks anew: nobody is asked about what is taken back already.
-    await reverse({});
-    expect({ ...(await tell()), isAsked }).toEqual({ ...before, isAsked: !isRight });
-  }
-});
-
-test('all counts since tell together what they had found, and whoever corrects says whether it was this mistake', async ({
-  server,
-}) => {
-  for (const [keeps_count, left] of [
-    [true, '20'],
-    [false, '12'],
-  ] as const) {
-    const owner = await server.signUp();
-    const rice = { name: 'Rice', purchase_price: '10', selling_price: '15', opening_qty: '20' };
-    const { id: product_id } = await owner.post('/products', rice);
-    const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
-    const wrong = await owner.post('/purchases', { supplier_id, items: [{ product_id, qty: '8', unit_cost: '10' }] });
-    for (const counted_qty of ['25', '20']) {
-      await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty }] });
-    }
-    const reverse = (more: object) => owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Typed twice', ...more });
-    const [place] = await owner.get('/locations');
-    const told = [{ name: 'Rice', place: place.name, kept: '20', otherwise: '12' }];
-    expect(await countedBefore(reverse({}))).toEqual(told);
-    await reverse({ keeps_count });
-    expect(await owner.get('/stock/by-location')).toMatchObject([{ qty: left, value: `${left}0.00` }]);
+    // The answer was lost once.
+    for (const _ of [1, 2]) await owner.post(`${path}/${wrong.id}/reverse`, terms);
+    expect(await tell()).toEqual(before);
   }
 });
 
@@ -185,8 +158,6 @@ test('an opening stock that a count has put right can be put right as well, by e
         ? owner.put(`/products/${product_id}`, { name: 'Rice', opening_qty: '20', ...more })
         : // It had waited for the connection.
           owner.post('/stock-adjustments', { ...change, ...more }, { 'x-waited-ms': '60000' });
-    expect(await countedBefore(correct({}))).toMatchObject([{ kept: counted }]);
-    await correct({ keeps_count: true });
     // Its answer was lost.
     await correct({});
     const worth = `${counted}0.00`;
@@ -250,17 +221,14 @@ test('material and finished goods that were entered by mistake leave the stock a
   await owner.post(`/production-orders/${id}/material-issue`, { product_id: leg, quantity: '8' });
   await count(leg, '100');
   const [entry] = (await owner.get('/journal')).filter(({ source_type }: Answer) => source_type === 'production_issue');
-  expect(await countedBefore(owner.post(`/journal/${entry.id}/reverse`, {}))).toMatchObject([{ kept: '100' }]);
-  for (const body of [{ keeps_count: true }, {}]) await owner.post(`/journal/${entry.id}/reverse`, body);
+  for (const _ of [1, 2]) await owner.post(`/journal/${entry.id}/reverse`, {});
   expect([await onHand(leg), ...(await balances(owner, WIP, '5100'))]).toEqual([100, '0', '0']);
 
   await owner.post(`/production-orders/${id}/material-issue`, { product_id: leg, quantity: '4' });
   const made = await owner.post(`/production-orders/${id}/complete`, { quantity: '1' });
   await count(chair, '0');
   const back = { id: randomUUID(), reason: 'Not finished yet' };
-  const reverse = (more: object) => owner.post(`/production-completions/${made.id}/reverse`, { ...back, ...more });
-  expect(await countedBefore(reverse({}))).toMatchObject([{ kept: '0', otherwise: '-1' }]);
-  for (const body of [{ keeps_count: true }, {}]) await reverse(body);
+  for (const _ of [1, 2]) await owner.post(`/production-completions/${made.id}/reverse`, back);
   expect([await onHand(chair), ...(await balances(owner, WIP, '5100'))]).toEqual([0, '40.00', '0']);
 });
 
@@ -482,7 +450,9 @@ test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', as
   expect(await onHand()).toEqual(counted);
   await owner.post(`${path}/${entered.id}/reverse`, path === '/stock-transfers' ? {} : { reason: 'Never happened' });
   expect(await onHand()).toEqual(counted);
-  expect((await countedBefore(enter({}))) === undefined).toBe(isDated);
+  // It may be entered in the place of what was taken back.
+  const isAsked = !isDated || path === '/sales' || path === '/returns';
+  expect((await countedBefore(enter({}))) !== undefined).toBe(isAsked);
 });
 
 test.for(['FIFO', 'LIFO', 'WAC'])(
@@ -550,9 +520,7 @@ test('goods of an order are in the stock once, whether they were counted before 
 
   const wrong = await owner.post(`${path}/deliver`, { items: late.items });
   await count('12');
-  const again = [expect.objectContaining({ kept: '12', otherwise: '20' })];
-  expect(await countedBefore(takeBack(wrong.id, {}))).toEqual(again);
-  await takeBack(wrong.id, { keeps_count: true });
+  await takeBack(wrong.id, {});
   expect(await sellable()).toEqual(['12', '12']);
   expect(await balances(owner, '1200', '5000', '5100')).toEqual(['120.00', '0', '80.00']);
 

@@ -159,6 +159,30 @@ test('goods that were delivered from another location are taken out of its stock
   await expectAgreement(owner);
 });
 
+test('a count that is entered for an earlier day knows what had left with orders by then', async ({ server }) => {
+  const owner = await server.signUp(TAXES);
+  const { customer_id, rice } = await openShop(owner);
+  const items = [{ product_id: rice, ordered_qty: '4', unit_price: '100' }];
+  const order = await owner.post('/customer-pos', { customer_id, items });
+  const days = [server.now().toISOString().slice(0, 10)];
+  for (const step of ['deliver', 'invoice']) {
+    server.pass({ days: 1 });
+    const sent = [{ line_id: order.items[0].id, product_id: rice, qty: '4' }];
+    await owner.post(`/customer-pos/${order.id}/${step}`, { payment_method: 'Credit', items: sent });
+    days.push(server.now().toISOString().slice(0, 10));
+  }
+  server.pass({ days: 1 });
+  for (const [at, counted_qty] of ['20', '16', '16'].entries()) {
+    const adjustment_date = days[at];
+    const stock: Answer[] = await owner.get(`/products?fields=stock&as_of=${adjustment_date}`);
+    expect(stock.find(({ id }) => id === rice)).toMatchObject({ sellable_qty_exact: counted_qty });
+    const count = { product_id: rice, counted_qty, expected_qty: counted_qty };
+    await owner.post('/stock-adjustments', { reason: 'Count', adjustment_date, items: [count] });
+    expect(await stockOf(owner, rice)).toBe('16');
+  }
+  await expectAgreement(owner);
+});
+
 test('what was delivered from several locations is invoiced from them, and comes back to them', async ({ server }) => {
   const owner = await server.signUp(TAXES);
   const { customer_id, rice, tea } = await openShop(owner);

@@ -168,8 +168,9 @@ test('a count and a transfer change the stock where it lies', async ({ server })
   expect(await balances(owner, '1200', '5100')).toEqual(['1950.00', '50.00']);
   await proved(owner, '/stock-adjustments', count('7.5'));
   await proved(owner, `/stock-adjustments/${counted.id}/reverse`, { id: randomUUID(), reason: 'Found it' });
+  // The second count stays.
   await proved(owner, `/stock-transfers/${transfer.id}/reverse`, { id: randomUUID() });
-  expect([...(await stock()).values()]).toEqual(['20 2000.00']);
+  expect([...(await stock()).values()]).toEqual(['7.5 750.00']);
   const kinds = new Set((await till.pull()).map(({ entity_type }) => entity_type));
   expect([kinds.has('stock_adjustment'), kinds.has('stock_movement')]).toEqual([true, true]);
 });

@@ -56,13 +56,14 @@ async function openPharmacy(server: TestServer) {
     quantity: string,
     unit_cost: string,
     from = supplier_id,
+    movement_date = today,
   ) =>
     proved(owner, '/pharmacy/receipts', {
       id: randomUUID(),
       medicine_id,
       supplier_id: from,
       warehouse_id,
-      movement_date: today,
+      movement_date,
       batch_no,
       expires_on,
       quantity,
@@ -133,6 +134,21 @@ test('what expires first is sold first, and a recalled batch never again', async
   server.pass({ days: 2 });
   await expect(sell('1'), 'on the day of expiry').rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
   expect(await lotsOf(owner)).toHaveLength(5);
+});
+
+test('a sale that is entered with an earlier day got no lot that came later', async ({ server }) => {
+  const { owner, owner_id, product_id, attest, review, receive } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('THERE', '2027-01-01', '10', '2');
+  server.pass({ days: 2 });
+  await receive('LATER', '2026-12-01', '10', '2', undefined, '2026-03-12');
+  const sell = (sale_date: string) =>
+    owner.post('/sales', { sale_date, payment_method: 'cash', items: [{ product_id, qty: '4', unit_price: '5' }] });
+  await sell(today);
+  expect(await lotsOf(owner)).toEqual(['LATER 10 available', 'THERE 6 available']);
+  await sell('2026-03-12');
+  expect(await lotsOf(owner)).toEqual(['LATER 6 available', 'THERE 6 available']);
 });
 
 test('the till offers only the lots of a medicine that may be sold; lists go on with all that lies there', async ({
@@ -257,12 +273,18 @@ test('bonus units are a lot of their own that costs nothing, and can be taken ba
 test('what was on the shelf before the books began comes in by its lots, and nobody is owed for it', async ({
   server,
 }) => {
-  const { owner, review, receive } = await openPharmacy(server);
+  const { owner, product_id, review, receive } = await openPharmacy(server);
   await review();
   await receive('A', '2027-01-01', '10', '2', 'opening');
   await receive('B', '2027-06-01', '5', '3', 'opening');
   expect(await lotsOf(owner)).toEqual(['A 10 available', 'B 5 available']);
   expect(await balances(owner, '1200', '2000', '3900')).toEqual(['35.00', '0', '-35.00']);
+
+  for (const opening_qty of ['14', '12']) {
+    await owner.put(`/products/${product_id}`, { name: 'Paracetamol', opening_qty });
+    expect((await owner.get(`/products/${product_id}`)).stock_qty).toBe(opening_qty);
+    expect((await owner.get('/reports/inventory')).reconciliation.difference).toBe('0.00');
+  }
 });
 
 test('a medicine that was ordered has come once its lots are received, and is suggested again when it runs out', async ({

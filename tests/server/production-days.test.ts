@@ -100,8 +100,8 @@ test.for([
       async undo() {
         const at = below(completions.length || 1);
         const completion = completions[at];
-        // Of averaged goods, what was sold since gets the cost that it has without them: the test of costs put right counts that.
-        if (!completion || (method === 'WAC' && completion.sold !== sold)) return;
+        // What was sold since gets the cost that it has without them: the test of stock and days counts that.
+        if (!completion || completion.sold !== sold) return;
         const { id, qty, cost, order } = completion;
         await undo(id);
         completions.splice(at, 1);

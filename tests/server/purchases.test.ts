@@ -107,6 +107,31 @@ test('an order is billed at the prices that were meant, no more comes than was o
   expect(await receive(line('6'), line('4'))).toMatchObject({ total: '1180.00', tax_amount: '180.00' });
 });
 
+test('whoever enters the paper of goods that a colleague received on an order is told, and the other way round', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { body, mill, rice } = await openBuyingShop(owner);
+  const numbersOf = ({ warnings = [] }: Answer) =>
+    warnings.flatMap(({ matches }: Answer) => matches.map((one: Answer) => one.number));
+  const items = [{ product_id: rice, qty: '3', unit_cost: '100' }];
+  const receive = async (qty_receiving = '3') => {
+    const order = await owner.post('/purchase-orders', { supplier_id: mill, items });
+    const lines = [{ order_line_id: order.items[0].id, qty_receiving }];
+    return numbersOf(await owner.post(`/purchase-orders/${order.id}/receive`, { items: lines }));
+  };
+  const enter = async (more: object = {}) => numbersOf(await owner.post('/purchases', body(more)));
+  expect(await receive()).toEqual([]);
+  expect(await receive(), 'two deliveries').toEqual([]);
+  expect(await enter({ purchase_date: '2026-03-09', supplier_bill_no: 'RM-7' })).toEqual([
+    'BILL-000001',
+    'BILL-000002',
+  ]);
+  expect(await enter({ items: [{ ...items[0], qty: '4' }] }), 'other goods').toEqual([]);
+  expect(await receive()).toEqual(['BILL-000003']);
+  expect(await receive('2')).toEqual([]);
+});
+
 test('whoever enters a bill of a supplier twice is told', async ({ server }) => {
   const owner = await server.signUp();
   const { body, mill, rice } = await openBuyingShop(owner);
@@ -273,32 +298,4 @@ test('what is ordered without a tax code is taxed as suppliers charge, at the pr
   const held = { supplier_id, items, discount: '47.20', tax_code: 'STD', price_mode: 'inclusive' };
   expect(await owner.post('/purchases', held)).toMatchObject({ total: '424.80' });
   expect(await ordered()).toEqual({ purchase_price: '100.00', total: '1180.00' });
-});
-
-test('who takes a purchase back says what really came, and that holds when somebody else approves it', async ({
-  server,
-}) => {
-  const owner = await server.signUp({ currency: 'PKR' });
-  const accountant = await server.hire(owner, 'accountant');
-  const { id: mills } = await owner.post('/suppliers', { name: 'Ravi Mills' });
-  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
-  const buy = async (unit_cost: string, more: object = {}): Promise<string> =>
-    (await owner.post('/purchases', { supplier_id: mills, items: [{ product_id, qty: '10', unit_cost }], ...more })).id;
-  const wrong = await buy('500', { purchase_date: '2026-03-01' });
-  const cameSince = async () => (await accountant.get(`/purchases/${wrong}`)).came_since;
-  const right = await buy('50');
-  expect(await cameSince(), 'nothing has left yet').toBeUndefined();
-  await owner.post('/sales', { items: [{ product_id, qty: '8', unit_price: '90' }] });
-  const others = [await buy('70', { supplier_id: undefined }), await buy('60', { purchase_date: '2026-03-01' })];
-  expect(await cameSince()).toMatchObject([
-    { id: others[1], is_likely: true },
-    { id: right, is_likely: false, total: '500.00', supplier_name: 'Ravi Mills' },
-    { id: others[0], is_likely: false },
-  ]);
-
-  const takeBack = (replaced_by: string) => accountant.post(`/purchases/${wrong}/reverse`, { replaced_by });
-  await expect(takeBack(wrong)).rejects.toMatchObject({ code: 'PURCHASE_NOT_FOUND' });
-  const { approval_id } = await takeBack(right);
-  await owner.post(`/correction-approvals/${approval_id}/approve`);
-  expect(await balances(owner, '1200', '5000')).toEqual(['1400.00', '400.00']);
 });

@@ -236,17 +236,15 @@ test('the costs that sales still wait for come also when the server ends that is
   const { id: product_id } = await owner.post('/products', { name: 'Chai', negative_stock: 'allow' });
   const item = { product_id, qty: '1', unit_price_minor: 5000 };
   const terms = { customer_id: null, sale_date: '2026-03-10', currency: 'PKR', discount_minor: 0, tax_minor: 0 };
-  for (let sold = 0; sold < 3; sold += 1) {
-    const items = Array.from({ length: 900 }, () => ({ ...item, id: randomUUID() }));
-    await device(owner).do(['sale', { ...terms, id: randomUUID(), items }]);
-  }
+  const sale = () => ['sale', { ...terms, id: randomUUID(), items: [{ ...item, id: randomUUID() }] }] as const;
+  for (let sold = 0; sold < 5; sold += 1) await device(owner).do(...Array.from({ length: 200 }, sale));
   await owner.post('/purchases', { paid: '0', items: [{ product_id, qty: '3000', unit_cost: '10' }] });
   const told = async () => (await owner.send('GET', '/dashboard')).headers.get('x-costs');
   expect(await told()).toBe('waiting');
   while (servers.length > 0) await kill();
   await Promise.all([start(), start()]);
   await expect.poll(told).toBe('known');
-  expect(await balances(owner, '5000')).toEqual(['27000.00']);
+  expect(await balances(owner, '5000')).toEqual(['10000.00']);
   await expectAgreement(owner);
 });
 

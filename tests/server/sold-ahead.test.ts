@@ -352,9 +352,9 @@ test('what a till sold before any count had left the shelf when somebody counted
   await expectAgreement(owner);
   await sellLate(till, id, { qty: '4', at: now() });
   expect((await books())[0]).toBe('90');
-  // Without the first count, what it had missed is gone too.
+  // The second count has seen the same.
   await owner.post(`/stock-adjustments/${first.id}/reverse`, { reason: 'Wrong shelf', keeps_count: false });
-  expect((await books())[0]).toBe('87');
+  expect((await books())[0]).toBe('90');
   await expectAgreement(owner);
 });
 

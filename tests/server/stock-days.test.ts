@@ -2,213 +2,187 @@ import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { refusalOf } from '../../server/http/errors.ts';
+import { refuse } from '../../server/http/refusal.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
+import type { Happening } from '../../server/ledger/stock/replay.ts';
+import { beginAt } from '../../server/ledger/stock/settling.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
-import { isStillThere, layStock } from '../../server/ledger/stock/stock-layers.ts';
-import { readGoods } from '../../server/ledger/stock/stock-moves.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
 import { dice } from '../fakes/dice.ts';
+import { storekeeper } from './ledger/stock/storekeeper.ts';
 import { openStockroom, TODAY } from './stockroom.ts';
-import { type Piece, storekeeper, worth } from './storekeeper.ts';
 
 /** The shop has no tax codes. */
 const UNTAXED = () => undefined;
 const DAYS = ['2026-03-08', '2026-03-09', TODAY] as const;
 
-test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map((seed) => [method, seed] as const)))(
-  '%s: after any day the stock account is what the pieces on the shelves had cost (seed %i)',
+/** `SEEDS=500` tries as many. */
+const SEEDS = [...Array(Number(process.env.SEEDS ?? 8)).keys()];
+
+test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => SEEDS.map((seed) => [method, seed] as const)))(
+  '%s: whatever is typed late, counted and taken back, a storekeeper who relives it finds the same costs (seed %i)',
   async ([method, seed]) => {
     const { call, rice, main, branch } = await openStockroom(method);
     const { book } = call;
-    const { below, pick } = dice(seed);
-    const keeper = storekeeper(method);
-    /** Takes a document back. */
+    // In every other shop, more may be sold than has come.
+    if (seed % 2 === 1) book.run("UPDATE products SET negative_stock = 'allow'");
+    const { below, pick } = dice(seed * 7919 + 5);
+    /** What happened, in the order in which it happened. What is taken back never did. */
+    let history: (Happening & { readonly day: string; readonly entered: number })[] = [];
     const undoings: (() => void)[] = [];
-    let refused = 0;
-    let done = 0;
+    let [entered, refused, undone] = [0, 0, 0];
 
-    /** Posts, and lets the storekeeper do the same. What is refused changes nothing. */
-    const act = (post: () => void, keep: () => void) => {
+    /** What is refused changes nothing. */
+    const attempt = (post: () => unknown): boolean => {
       try {
-        book.transaction(post);
+        book.transaction(() => {
+          post();
+          postLateCosts(call);
+        });
+        return true;
       } catch (error) {
         if (refusalOf(error).status >= 500) throw error;
         refused += 1;
-        return;
+        return false;
       }
-      done += 1;
-      keep();
     };
-    const mayUndo = (reverse: () => void, keep: () => void) => undoings.push(() => act(reverse, keep));
-    /** Once other goods have left, what came is put right in another way: see the test of costs that are put right. */
-    const mayUndoNow = (reverse: () => void, keep: () => void) => {
-      const now = done;
+    /** Goods are priced in whole coins a piece, ten-thousandths of a quantity. */
+    const some = (qty: number) => BigInt(qty * 10_000);
+    const enter = (
+      {
+        id,
+        day,
+        ...one
+      }: Pick<Happening, 'id' | 'kind' | 'placeId' | 'qty' | 'price'> & { day: string; of?: string; to?: string },
+      post: () => unknown,
+      reverse: () => unknown,
+    ) => {
+      if (!attempt(post)) return;
+      entered += 1;
+      const earlier = (sourceId: string) => ({ id: sourceId, at: 0, goods: [], before: 0n });
+      const happened = { ...one, id, day, at: 0, entered, of: one.of ? earlier(one.of) : undefined };
+      history.push(happened, ...(one.to ? [{ ...happened, placeId: one.to, qty: -one.qty }] : []));
       undoings.push(() => {
-        if (done === now) act(reverse, keep);
+        if (!attempt(reverse)) return;
+        history = history.filter((other) => other.id !== id);
+        undone += 1;
       });
     };
-
-    let sentBack = 0;
-    /** The same once others went back to their supplier in the place of what had left: see the test of what had never left. */
-    const mayUndoUnlessSentBack = (reverse: () => void, keep: () => void) => {
-      const before = sentBack;
-      undoings.push(() => {
-        if (sentBack === before) act(reverse, keep);
-      });
-    };
+    const items = <More extends object>(qty: number, more: More) => [{ productId: rice, qty, ...more }];
+    const common = (placeId: string) => ({ warehouseId: placeId, taxRatePpm: 0 });
+    const at = () => ({ id: randomUUID() as string, day: pick(DAYS), placeId: pick([main, main, branch]) });
 
     const buy = () => {
-      const [id, date, place, qty, cost] = [
-        randomUUID(),
-        pick(DAYS),
-        pick([main, main, branch]),
-        1 + below(9),
-        300 + below(900),
-      ];
-      const items = [{ productId: rice, qty, unitCostMinor: cost }];
-      act(
-        () => void postPurchase(call, { id, purchaseDate: date, warehouseId: place, taxRatePpm: 0, items }, UNTAXED),
-        () => {
-          keeper.bring(place, id, date, Array(qty).fill(cost));
-          mayUndoNow(
-            () => void reverseTrade(call, 'purchase', id),
-            () => {
-              const latest = book.get('SELECT cached_unit_cost AS cost FROM product_cost_cache');
-              keeper.take(place, qty, id, { document: id, brought: qty * cost, restAt: Number(latest?.cost ?? 0) });
-            },
-          );
-          if (place !== main || below(3) > 0) return;
-          const [returnId, back] = [randomUUID(), 1 + below(qty)];
-          const goods = { id: returnId, source: { kind: 'purchase', id }, date: TODAY } as const;
-          act(
-            () => void postReturn(call, { ...goods, items: [{ productId: rice, qty: back }] }),
-            () => {
-              sentBack += 1;
-              const taken = keeper.take(main, back, returnId, { document: id, brought: back * cost });
-              mayUndo(
-                () => void reverseReturn(call, returnId),
-                () => keeper.giveBack(main, returnId, taken),
-              );
-            },
-          );
-        },
+      const [{ id, day, placeId }, qty, cost] = [at(), 2 + below(9), 300 + below(900)];
+      const terms = { id, purchaseDate: day, ...common(placeId), items: items(qty, { unitCostMinor: cost }) };
+      const price = { qty: some(qty), costMinor: BigInt(qty * cost) };
+      enter(
+        { id, day, placeId, kind: 'bought', qty: some(qty), price },
+        () => postPurchase(call, terms, UNTAXED),
+        () => reverseTrade(call, 'purchase', id),
       );
     };
-
     const sell = () => {
-      const [id, place, quantities] = [randomUUID(), pick([main, main, branch]), [1 + below(5), 1 + below(5)]];
-      const items = quantities.map((qty) => ({ productId: rice, qty, unitPriceMinor: 2000 }));
-      const taken: Piece[] = [];
-      act(
-        () => void postSale(call, { id, saleDate: pick(DAYS), warehouseId: place, taxRatePpm: 0, items }),
-        () => {
-          for (const qty of quantities) taken.push(...keeper.take(place, qty, id));
-          mayUndoUnlessSentBack(
-            () => void reverseTrade(call, 'sale', id),
-            () => keeper.giveBack(place, id, taken.splice(0).reverse()),
-          );
-          if (below(2) > 0) return;
-          const [returnId, back] = [randomUUID(), 1 + below(taken.length)];
-          const goods = { id: returnId, source: { kind: 'sale', id }, date: TODAY } as const;
-          act(
-            () => void postReturn(call, { ...goods, items: [{ productId: rice, qty: back }] }),
-            () => {
-              const returned = taken.splice(-back).reverse();
-              keeper.giveBack(place, returnId, returned);
-              const undone = { document: returnId, brought: worth(returned) };
-              mayUndo(
-                () => void reverseReturn(call, returnId),
-                () => void taken.push(...keeper.take(place, back, id, undone)),
-              );
-            },
-          );
-        },
+      const [{ id, day, placeId }, qty] = [at(), 1 + below(6)];
+      const terms = { id, saleDate: day, ...common(placeId), items: items(qty, { unitPriceMinor: 2000 }) };
+      enter(
+        { id, day, placeId, kind: 'sold', qty: -some(qty) },
+        () => postSale(call, terms),
+        () => reverseTrade(call, 'sale', id),
       );
     };
-
-    const adjust = () => {
-      const [id, placeId, qty, typed] = [randomUUID(), pick([main, branch]), 1 + below(4), 300 + below(900)];
-      const isFound = below(3) === 0;
-      const items = [{ productId: rice, delta: isFound ? qty : -qty, unitCostMinor: typed }];
-      // What is found costs as much as the others there, or as the last that came.
-      const cost = keeper.average(placeId) ?? (readGoods(call, rice).unitCostMinor || typed);
-      act(
-        () => void postStockAdjustment(call, { id, date: TODAY, placeId, items }),
-        () => {
-          const taken = isFound ? [] : keeper.take(placeId, qty, id);
-          if (isFound) keeper.bring(placeId, id, TODAY, Array(qty).fill(cost));
-          (isFound ? mayUndoNow : mayUndoUnlessSentBack)(
-            () => void reverseStockAdjustment(call, id),
-            () => {
-              if (isFound) keeper.take(placeId, qty, id, { document: id, brought: qty * cost });
-              else keeper.giveBack(placeId, id, taken.reverse());
-            },
-          );
+    const giveBack = () => {
+      const first = pick(history.filter(({ kind, of }) => !of && (kind === 'bought' || kind === 'sold')));
+      if (!first) return;
+      const [id, qty] = [randomUUID(), 1 + below(2)];
+      const kind = first.kind === 'bought' ? 'purchase' : 'sale';
+      const goods = { id, source: { kind, id: first.id }, date: TODAY, items: items(qty, {}) } as const;
+      enter(
+        // Goods go back to the shelf from which they had left.
+        {
+          id,
+          day: TODAY,
+          placeId: first.placeId,
+          kind: 'sold',
+          qty: kind === 'sale' ? some(qty) : -some(qty),
+          of: first.id,
         },
+        () => {
+          postReturn(call, goods);
+          const moved = book.get('SELECT warehouse_id AS place FROM stock_movements WHERE source_id = ?', [id]);
+          if (moved?.place !== first.placeId) refuse(409, 'ELSEWHERE', 'They went to another place.');
+        },
+        () => reverseReturn(call, id),
       );
     };
-
-    const transfer = () => {
-      const [id, qty, [fromId, toId]] = [
-        randomUUID(),
-        1 + below(8),
-        pick([[main, branch] as const, [branch, main] as const]),
-      ];
-      act(
-        () => void postStockTransfer(call, { id, date: TODAY, fromId, toId, items: [{ productId: rice, qty }] }),
-        () => {
-          const taken = keeper.take(fromId, qty, id);
-          const brought = worth(taken);
-          keeper.bring(toId, id, TODAY, Array(qty).fill(brought / qty));
-          const reversalId = randomUUID();
-          mayUndo(
-            () => void reverseStockTransfer(call, id, reversalId),
-            () => {
-              const cost = worth(keeper.take(toId, qty, reversalId, { document: id, brought })) / qty;
-              keeper.giveBack(
-                fromId,
-                reversalId,
-                method === 'WAC' ? taken.map((piece) => ({ ...piece, cost })) : taken.reverse(),
-              );
-            },
-          );
-        },
+    const change = () => {
+      const [{ id, day, placeId }, delta] = [at(), pick([-2, -1, 1, 2])];
+      enter(
+        { id, day, placeId, kind: 'changed', qty: some(delta) },
+        () => postStockAdjustment(call, { id, date: day, placeId, items: items(0, { delta }) }),
+        () => reverseStockAdjustment(call, id),
       );
     };
-
+    const count = () => {
+      const [{ id, day, placeId }, counted] = [at(), below(9)];
+      enter(
+        { id, day, placeId, kind: 'counted', qty: some(counted) },
+        () => postStockAdjustment(call, { id, date: day, placeId, items: items(0, { counted }) }),
+        () => reverseStockAdjustment(call, id),
+      );
+    };
+    const move = () => {
+      const [{ id, day, placeId: fromId }, qty] = [at(), 1 + below(5)];
+      const toId = fromId === main ? branch : main;
+      enter(
+        { id, day, placeId: fromId, kind: 'moved', qty: -some(qty), to: toId },
+        () => postStockTransfer(call, { id, date: day, fromId, toId, items: items(qty, {}) }),
+        () => reverseStockTransfer(call, id),
+      );
+    };
     const undo = () => undoings.splice(pick([below(undoings.length || 1), -1]), 1)[0]?.();
 
-    for (let step = 0; step < 150; step++) {
-      pick([buy, buy, sell, sell, sell, adjust, transfer, undo, undo])();
-      const shelves = book.all(
-        `SELECT warehouse_id, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements
-       GROUP BY warehouse_id ORDER BY warehouse_id`,
+    for (let step = 0; step < 90; step++) {
+      const [what] = [pick([buy, buy, sell, sell, sell, giveBack, change, count, move, undo, undo])];
+      what();
+      // A count of an earlier day comes after all that is entered for it.
+      const isLast = ({ kind, day }: (typeof history)[number]) => Number(kind === 'counted' && day < TODAY);
+      history.sort(
+        (one, other) => one.day.localeCompare(other.day) || isLast(one) - isLast(other) || one.entered - other.entered,
       );
-      for (const { warehouse_id, qty, cost } of shelves) {
-        expect(Number(qty)).toBe(keeper.count(String(warehouse_id)) * 10_000);
-        expect(Number(cost)).toBeGreaterThanOrEqual(0);
-        if (qty === 0) expect(cost).toBe(0);
+      const returned = new Map<string, bigint>();
+      const lived = history.map((one, nth): Happening => {
+        const first = one.of && history.findIndex(({ id }) => id === one.of?.id);
+        if (one.of === undefined || first === undefined || first < 0) return { ...one, at: nth, of: undefined };
+        const before = returned.get(one.of.id) ?? 0n;
+        returned.set(one.of.id, before + (one.qty < 0n ? -one.qty : one.qty));
+        return { ...one, at: nth, of: { ...one.of, at: first, before } };
+      });
+      const told = storekeeper(method, lived);
+      for (const [nth, { id, placeId, kind }] of lived.entries()) {
+        const posted = book.get(
+          `SELECT COALESCE(SUM(qty_delta_scaled), 0) AS qty, COALESCE(SUM(total_cost_minor), 0) AS cost FROM stock_movements
+           WHERE source_id = ? AND warehouse_id = ?`,
+          [id, placeId],
+        );
+        const where = `step ${step} (${what.name}), ${nth}: ${kind}`;
+        expect(Number(posted?.qty) / 10_000, where).toBe(told[nth]?.pieces);
+        expect(Math.abs(Number(posted?.cost) - (told[nth]?.worth ?? 0)), where).toBeLessThan(5);
       }
-      const total = shelves.reduce((sum, { cost }) => sum + Number(cost), 0);
-      expect(balanceOf(book, '1200')).toBe(total);
-      // Averages are rounded.
-      expect(Math.abs(total - keeper.worth()), `step ${step}`).toBeLessThan(5);
+      const all = book.get('SELECT COALESCE(SUM(total_cost_minor), 0) AS cost FROM stock_movements');
+      expect(balanceOf(book, '1200'), `step ${step} (${what.name})`).toBe(all?.cost);
     }
-    expect(refused).toBeLessThan(75);
-
-    const layers = () => {
-      isStillThere(book, { productId: rice, placeId: main }, '', 0n);
-      return book.all(
-        `SELECT place_id, received_on, qty, cost_minor FROM server_stock_layers WHERE qty <> 0
-       ORDER BY place_id, received_on, id`,
-      );
-    };
-    const running = layers();
-    layStock(book);
-    expect(layers()).toEqual(running);
+    expect(refused).toBeLessThan(60);
+    expect(undone).toBeGreaterThan(4);
+    // Whoever lives through all of it again finds nothing to correct.
+    const costs = () => book.all('SELECT total_cost_minor FROM stock_movements ORDER BY rowid');
+    const known = costs();
+    beginAt(book, rice, 0);
+    postLateCosts(call);
+    expect(costs()).toEqual(known);
   },
 );
 

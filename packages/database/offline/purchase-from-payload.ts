@@ -1,4 +1,5 @@
 import type { Whole } from '../../shared/whole.ts';
+import { replacedIn } from './instead.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
 import { readPayload } from './read-payload.ts';
 
@@ -24,6 +25,7 @@ export function purchaseFromPayload(payload: unknown): OfflinePurchase {
     taxRatePpm: purchase.whole('tax_rate_ppm'),
     priceMode: purchase.oneOf('price_mode', 'exclusive', 'inclusive'),
     keepsCount: purchase.answer('keeps_count'),
+    replaces: replacedIn(purchase),
     items,
   } satisfies Whole<OfflinePurchase, 'taxMinor' | 'pharmacyPolicy'>;
 }

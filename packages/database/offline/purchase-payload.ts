@@ -1,12 +1,13 @@
 import type { WholeRow } from '../../shared/whole.ts';
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
+import { replacedPayload } from './instead.ts';
 import { ifStated } from './posting.ts';
 import type { PurchasePlan } from './purchase-posting.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
 
 /** What isn't always sent. */
 type SentApart =
-  | ('id' | 'pharmacyPolicy' | 'keepsCount')
+  | ('id' | 'pharmacyPolicy' | 'keepsCount' | 'replaces')
   | ('warehouseId' | 'purchaseDate' | 'currency')
   | ('taxRatePpm' | 'taxMinor');
 
@@ -20,6 +21,7 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
   return {
     ...(plan && { id: plan.id }),
     supplier_id: purchase.supplierId || null,
+    ...replacedPayload(purchase.replaces),
     ...(plan
       ? {
           warehouse_id: plan.warehouseId,

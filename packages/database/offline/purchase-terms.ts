@@ -1,5 +1,6 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
 import type { WholeRow } from '../../shared/whole.ts';
+import type { Replaced } from './instead.ts';
 
 /**
  * A purchase as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. What a further
@@ -25,13 +26,14 @@ export interface OfflinePurchase {
   pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
   /** Whether its goods were there when the stock was counted, as the person says; null where somebody enters it who can be asked. */
   keepsCount?: boolean | null | undefined;
+  replaces?: Replaced | null | undefined;
   items: readonly PurchaseItem[];
 }
 
 /** What the books keep of the terms themselves, as columns of `purchases` and in all that tells of one. */
 export type PurchaseColumns<Left extends keyof OfflinePurchase = never> = WholeRow<
   OfflinePurchase,
-  'taxCode' | 'taxRatePpm' | 'priceMode' | 'pharmacyPolicy' | 'keepsCount' | 'items' | Left
+  'taxCode' | 'taxRatePpm' | 'priceMode' | 'pharmacyPolicy' | 'keepsCount' | 'replaces' | 'items' | Left
 >;
 
 export interface PurchaseItem {

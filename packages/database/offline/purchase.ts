@@ -2,6 +2,7 @@ import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
+import { insteadHere } from './instead.ts';
 import { beginDocument, defaultWarehouse, devicePosting, needPartyHere, type Posting, repeatOf } from './posting.ts';
 import { purchasePayload } from './purchase-payload.ts';
 import { insertPurchase, type PurchasePlan, postPurchaseEntry } from './purchase-posting.ts';
@@ -14,7 +15,7 @@ import { isStated } from './sale-terms.ts';
 export function offlinePurchase(local: LocalBook, purchase: OfflinePurchase): OutboxOperation {
   const book = devicePosting(local);
   needPartyHere(book, purchase.supplierId);
-  return writeOfflinePurchase(book, purchase);
+  return insteadHere(book, 'purchase', purchase, purchase.supplierId, () => writeOfflinePurchase(book, purchase));
 }
 
 /** Records a purchase in any book: a device's, or the server's, which hands in the tax rules that are its own. */

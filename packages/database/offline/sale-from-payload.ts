@@ -1,5 +1,6 @@
 import { WAYS_TO_PAY } from '../../accounting-core/ways-to-pay.ts';
 import type { Whole } from '../../shared/whole.ts';
+import { replacedIn } from './instead.ts';
 import { type PayloadReader, readPayload } from './read-payload.ts';
 import type { OfflineSale } from './sale-terms.ts';
 
@@ -49,6 +50,7 @@ export function saleFromPayload(
     priceMode: sale.oneOf('price_mode', 'exclusive', 'inclusive'),
     taxMinor: sale.whole('tax_minor'),
     keepsCount: sale.answer('keeps_count'),
+    replaces: replacedIn(sale),
     items: sale.list('items').map((line) => ({ ...lineTerms(line), productId: line.text('product_id') ?? '' })),
     serviceLines: sale.list('service_items').map((line) => ({
       ...lineTerms(line),

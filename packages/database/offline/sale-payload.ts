@@ -1,6 +1,7 @@
 import { isWayToPay } from '../../accounting-core/ways-to-pay.ts';
 import type { WholeRow } from '../../shared/whole.ts';
 import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
+import { replacedPayload } from './instead.ts';
 import { ifStated } from './posting.ts';
 import type { PlannedService } from './sale-lines.ts';
 import type { SalePlan } from './sale-posting.ts';
@@ -15,7 +16,7 @@ import {
 
 /** What isn't always sent, or under other names. */
 type SentApart =
-  | ('id' | 'hasLineDiscounts' | 'pharmacyPolicy' | 'keepsCount')
+  | ('id' | 'hasLineDiscounts' | 'pharmacyPolicy' | 'keepsCount' | 'replaces')
   | ('cashAccountId' | 'warehouseId' | 'saleDate' | 'currency')
   | ('taxCode' | 'priceMode' | 'taxRatePpm' | 'taxMinor')
   | ('receipt' | 'serviceLines');
@@ -30,6 +31,7 @@ export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, 
   const paidInto = plan ? plan.toldAccount : sale.cashAccountId;
   return {
     ...(plan && { id: plan.id, pharmacy_policy: sale.pharmacyPolicy ?? undefined, keeps_count: sale.keepsCount }),
+    ...replacedPayload(sale.replaces),
     customer_id: sale.customerId || null,
     ...settlement(sale.receipt),
     // Cash goes without saying.

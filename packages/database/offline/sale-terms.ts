@@ -1,6 +1,7 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
 import type { WayToPay } from '../../accounting-core/ways-to-pay.ts';
 import type { WholeRow } from '../../shared/whole.ts';
+import type { Replaced } from './instead.ts';
 
 /**
  * A sale as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million.
@@ -39,6 +40,7 @@ export interface OfflineSale {
   pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
   /** Whether its goods had left when the stock was counted, as the person says; null where somebody enters it who can be asked. */
   keepsCount?: boolean | null | undefined;
+  replaces?: Replaced | null | undefined;
   items?: readonly ProductLine[] | null | undefined;
   serviceLines?: readonly ServiceLine[] | null | undefined;
   /** Money received from the customer with the sale. */
@@ -46,7 +48,7 @@ export interface OfflineSale {
 }
 
 type NotInItsRow =
-  | ('calculationVersion' | 'hasLineDiscounts' | 'pharmacyPolicy' | 'keepsCount')
+  | ('calculationVersion' | 'hasLineDiscounts' | 'pharmacyPolicy' | 'keepsCount' | 'replaces')
   | ('paymentMethod' | 'cashAccountId' | 'taxRatePpm' | 'taxCode' | 'priceMode')
   | ('items' | 'serviceLines' | 'receipt');
 

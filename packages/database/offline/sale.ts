@@ -1,6 +1,7 @@
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { exactToNumber } from './exact-amounts.ts';
+import { insteadHere } from './instead.ts';
 import { writeOfflinePayment } from './payment.ts';
 import {
   type Book,
@@ -26,7 +27,7 @@ import { toldAccount } from './usual-account.ts';
 export function offlineSale(local: LocalBook, sale: OfflineSale): OutboxOperation {
   const book = devicePosting(local);
   needPartyHere(book, sale.customerId);
-  return writeOfflineSale(book, sale);
+  return insteadHere(book, 'sale', sale, sale.customerId, () => writeOfflineSale(book, sale));
 }
 
 /** Records a sale in any book: a device's, or the server's. */

@@ -47,12 +47,19 @@ export function foundBefore(db: SqliteLike, day: string, warehouseId: string, li
   });
 }
 
-/** Goods of a sale that a device knows to have been counted since its day. */
-export function countedAfter(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
+/** Goods of a sale that a device knows to have been counted on its very day. What was counted later had seen that they were gone. */
+export function countedThen(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
   return [...quantityOfEach(lines)].flatMap(([productId, left]) => {
-    const isCounted = countsOf(db, { productId, warehouseId, since: day }).some((changed) => changed !== 0n);
+    const isCounted = countsOf(db, { productId, warehouseId, since: day, until: day }).some(
+      (changed) => changed !== 0n,
+    );
     return isCounted ? [stockAfter(db, { productId, warehouseId, moved: -left })] : [];
   });
+}
+
+interface Counts {
+  readonly since: string;
+  readonly until?: string;
 }
 
 interface Shelf {
@@ -61,14 +68,14 @@ interface Shelf {
 }
 
 /** By how much each count changed the stock, and what corrected one. */
-const countsOf = (db: SqliteLike, { productId, warehouseId, since }: Shelf & { readonly since: string }): bigint[] =>
+const countsOf = (db: SqliteLike, { productId, warehouseId, since, until = '9999' }: Shelf & Counts): bigint[] =>
   db
     .all(
       `SELECT SUM(qty_delta_scaled) AS changed
-       FROM stock_movements WHERE product_id = ?1 AND warehouse_id = ?3 AND movement_date >= ?4 AND sync_state <> 'deleted'
+       FROM stock_movements WHERE product_id = ?1 AND warehouse_id = ?3 AND movement_date BETWEEN ?4 AND ?5 AND sync_state <> 'deleted'
          AND source_id IN (SELECT source_id FROM stock_movements WHERE product_id = ?1 AND movement_type = ?2)
        GROUP BY source_id`,
-      [productId, COUNTED, warehouseId, since],
+      [productId, COUNTED, warehouseId, since, until],
     )
     .map(({ changed }) => BigInt(Number(changed)));
 

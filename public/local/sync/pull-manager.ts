@@ -1,3 +1,4 @@
+import { leaveOutAgain } from '../../../packages/database/offline/instead.ts';
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
 import type { SyncAppliers } from '../../../packages/sync/appliers/change.ts';
 import { applyHeldChanges, applyPage, MAX_WAITING } from '../../../packages/sync/appliers/sync-appliers.ts';
@@ -188,8 +189,11 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   }
 
   #applyHeld(): void {
-    const { identity } = this.#db.localDb;
-    const applyAll = this.#db.transaction(() => applyHeldChanges(this.#db.localDb.raw(), identity.tenantId));
+    const book = this.#db.localDb;
+    const applyAll = this.#db.transaction(() => {
+      applyHeldChanges(book.raw(), book.identity.tenantId);
+      leaveOutAgain(book);
+    });
     applyAll();
   }
 

@@ -153,11 +153,18 @@ const LATE = 'This is of {date}, and that period was closed before it arrived. P
 const LATE_AND_CLOSED =
   'This is of {date}, and that period was closed before it arrived. Reopen the period. If it is locked for good, this waits here until the next period begins, and can be posted then.';
 
-/** The goods are with the customer, whatever the books know: somebody has to say where they came from. */
+/**
+ * The goods are with the customer, whatever the books know: somebody has to say where they came from. Those that were only moved
+ * come first: entered as found, they would be a profit that nobody made.
+ */
 const shortageNote = () =>
-  html`<p class="note">${inMarkup(SHORTAGE)} <a href="#/stock-adjustments">${inMarkup('Stock Adjustments')}</a></p>`;
+  html`<p class="note">
+    ${inMarkup(SHORTAGE)}
+    <a href="#/stock-transfers">${inMarkup('Locations & Transfers')}</a> ·
+    <a href="#/stock-adjustments">${inMarkup('Stock Adjustments')}</a>
+  </p>`;
 const SHORTAGE =
-  'Have the goods left all the same? Then there were more of them than the books say. Enter the missing ones as found, or the purchase that brought them, and press Retry.';
+  'Have the goods left all the same? If the books have them at another location, move them here first. Otherwise there were more of them than the books say: enter the purchase that brought them, or the missing ones as found. Then press Retry.';
 
 /** The beginning of a text, or of a value as JSON. */
 export function preview(value: unknown): string {

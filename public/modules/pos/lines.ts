@@ -3,12 +3,12 @@ import { say } from '../../core/phrases.ts';
 import { writeList, writeText, writeValue } from '../../core/write-list.ts';
 import { fmt } from '../../core.ts';
 import { typedNumber } from '../../services/exact-input.ts';
-import { stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
+import { quantityTotal, stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { cartRow, emptyCart, pricedLine } from './markup.ts';
 import { field, part, type TillPage, UNKNOWN } from './page.ts';
 import type { TillProduct } from './products.ts';
-import { type CartLine, lineQuantity, lineTotal, soldId } from './ticket.ts';
+import { type CartLine, lineId, lineQuantity, lineTotal, soldId } from './ticket.ts';
 
 /** The lines of the current sale, as they are and as they are drawn. */
 export interface Lines {
@@ -38,9 +38,9 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
   let cart: CartLine[] = [];
   let lastChanged: string | undefined;
 
-  const lineOf = (id: string | undefined) => cart.find((line) => soldId(line) === id);
+  const lineOf = (id: string | undefined) => cart.find((line) => lineId(line) === id);
   const inRow = <Found extends HTMLElement>(line: CartLine, part: string) =>
-    rows.querySelector<Found>(`[data-line="${CSS.escape(soldId(line))}"] ${part}`);
+    rows.querySelector<Found>(`[data-line="${CSS.escape(lineId(line))}"] ${part}`);
   const quantityField = (line: CartLine) => inRow<HTMLInputElement>(line, '.stepper > input');
 
   function lineDisplay(line: CartLine): string {
@@ -96,7 +96,7 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
       page.toast(reasonOf(error), 'warn');
       return false;
     }
-    lastChanged = soldId(line);
+    lastChanged = lineId(line);
     changed(line, line.qty);
     return true;
   }
@@ -121,7 +121,7 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     if (!line) return;
     if (target.matches('.rate-in')) line.unit_price = typedNumber(target.value);
     else line.qty = typedNumber(target.value);
-    lastChanged = soldId(line);
+    lastChanged = lineId(line);
     refresh(line);
   });
 
@@ -132,10 +132,10 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
       lastChanged = undefined;
     },
     add(line) {
-      const known = lineOf(soldId(line));
+      const known = lineOf(lineId(line));
       if (known) return step(known, 1);
       cart.push(line);
-      lastChanged = soldId(line);
+      lastChanged = lineId(line);
       changed(line, line.qty);
       return true;
     },
@@ -147,8 +147,9 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     restock(goods) {
       for (const line of cart) {
         const now = goods.find(({ id }) => id === soldId(line));
-        if (!now || now.stock === line.stock) continue;
-        line.stock = now.stock;
+        const stock = now?.stock && line.back ? quantityTotal([now.stock, line.back]) : now?.stock;
+        if (!now || stock === line.stock) continue;
+        line.stock = stock;
         refresh(line);
       }
     },

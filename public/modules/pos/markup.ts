@@ -10,7 +10,7 @@ import { HOW_MUCH, newItemParts, payTile, saleKinds } from '../../services/till/
 import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { mayAddGoods } from './new-item.ts';
 import type { TillProduct } from './products.ts';
-import { type CartLine, isService, soldId } from './ticket.ts';
+import { type CartLine, isService, lineId } from './ticket.ts';
 
 /** What the till is drawn with. Names and units are the business's own words. */
 
@@ -158,7 +158,7 @@ export function cartRow(line: CartLine, day: string, total: string, hasRate: boo
   const about =
     hasRate && kind ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-about data-no-i18n>${known}</bdi>`);
   const rate = html`<input class="rate-in num" type="text" inputmode="decimal" autocomplete="off" aria-label="Rate" data-no-voice />`;
-  return html`<div class="cart-row" data-line="${soldId(line)}" data-parts>
+  return html`<div class="cart-row" data-line="${lineId(line)}" data-parts>
     <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>
       <small>${about}</small></span>
     <b class="cart-row__total num">${total}</b>

@@ -36,9 +36,13 @@ interface BillLine {
   readonly unit: string;
   /** All there is of the item; absent where nobody counts it. */
   stock?: string | undefined;
+  /** So much comes back with the sale in whose place this one is entered. */
+  back?: string | undefined;
   unit_price: string;
   readonly zero_rated: boolean;
   qty: string;
+  /** Tells it from another line with the same item, which has another price. */
+  readonly twin?: string | undefined;
 }
 
 export interface PosCartLine extends BillLine {
@@ -58,6 +62,7 @@ export type CartLine = PosCartLine | ServiceCartLine;
 
 export const isService = (line: CartLine): line is ServiceCartLine => 'service_id' in line;
 export const soldId = (line: CartLine): string => (isService(line) ? line.service_id : line.product_id);
+export const lineId = (line: CartLine): string => soldId(line) + (line.twin ?? '');
 
 /** The business's tax rules as the server answered them. */
 export interface TaxRules extends Pick<TaxContext, 'rates' | 'locations'> {

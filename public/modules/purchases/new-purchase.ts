@@ -5,6 +5,8 @@ import { pickLines } from '../../components/line-picker.ts';
 import type { Page } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
+import { inMarkup } from '../../core/phrases.ts';
+import { html } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
@@ -12,6 +14,7 @@ import { orderConfirmation } from '../../services/order-preview.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { purchaseConfirmation } from '../../services/purchase-values.ts';
 import { CAN_BE_ASKED } from '../../services/reviews/count-question.ts';
+import { enterAgain } from '../../services/reviews/entered-fields.ts';
 import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
@@ -26,17 +29,22 @@ import { isWork, type PurchaseLine, productLine, purchaseColumns, serviceLine, s
 import { expensesOf, type PurchaseStart, readLists } from './purchase-lists.ts';
 import { billTotal, dayOf, purchaseTerms } from './purchase-terms.ts';
 import { type PurchaseRequest, posted, questionOf, toldOf, waitingOf } from './purchase-words.ts';
+import { readReplaced } from './replaced.ts';
 import { followSupplierTax } from './supplier-tax.ts';
 
 /** Buys from a supplier, or orders there. `saved` follows, once the form has closed. */
 export async function createPOModal(page: Page, start: PurchaseStart, saved: () => unknown): Promise<void> {
-  const { isDirect, supplierId, instruction } = start;
+  const { isDirect, supplierId, instruction, replaces } = start;
   const dialog = page.dialog(instruction && commandReviewTransport(instruction.command_review_id, instruction));
   const kind = isDirect ? 'purchase' : 'purchase-order';
-  // An instruction is a purchase of its own: the one that was open before waits.
-  const held = heldRecord<PurchaseRequest>(instruction ? `${kind}:${instruction.command_review_id}` : kind);
+  // An instruction is a purchase of its own, and so is one that takes the place of another: the one that was open before waits.
+  const own = instruction?.command_review_id ?? replaces;
+  const held = heldRecord<PurchaseRequest>(own ? `${kind}:${own}` : kind);
   const currency = summaryCurrency() ?? '';
-  const lists = await readLists(dialog, start);
+  const [lists, replaced] = await Promise.all([
+    readLists(dialog, start),
+    replaces ? readReplaced(dialog, replaces, currency) : undefined,
+  ]);
   const { suppliers, products, services, sources, taxes } = lists;
   const isKept = held.intent !== null;
   const instructed = instruction && !isKept ? instructedLines(instruction, { ...lists, currency }) : [];
@@ -47,7 +55,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
   let form: HTMLFormElement;
   let lines: LineEditor<PurchaseLine>;
   const draft = await keepForm<PurchaseLine>(isDirect ? 'purchase-form' : 'purchase-order-form', {
-    of: instruction?.command_review_id,
+    of: own,
     isSent: isKept,
     lines: () => lines.all(),
     // Who comes from a supplier's page finds what was begun for that supplier.
@@ -76,9 +84,10 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       lineOf,
     );
 
-  const title = isDirect ? 'New Purchase' : 'New Purchase Order';
+  const title = replaced ? 'Enter it rightly' : isDirect ? 'New Purchase' : 'New Purchase Order';
   const heldForm: HeldForm<PurchaseRequest> = {
     title,
+    ...(replaced && { terms: html`<p class="note">${inMarkup(replaced.told)}</p>` }),
     fields: fieldsFor(start, lists),
     draft,
     ...(instruction && { note: toldOf(instruction, isDirect) }),
@@ -93,7 +102,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
     ready(opened) {
       form = opened;
-      const first = held.intent?.lines ?? before?.lines ?? instructed;
+      const first = held.intent?.lines ?? before?.lines ?? replaced?.lines ?? instructed;
       const buysWork = tradesIn('services') || first.some(isWork);
       lines = lineEditor<PurchaseLine>(part(form, '[data-lines]'), {
         columns: purchaseColumns({ isDirect, currency, day, buysWork, expenseAccounts: expensesOf(lists) }),
@@ -107,7 +116,11 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       const find = findAmong(dialog, 'products', products, { textOf });
       if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
       if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
-      followSupplierTax(form, taxes, 'day', isKept || before !== undefined);
+      const isFilled = isKept || before !== undefined;
+      if (replaced && !isFilled) enterAgain(form, replaced.fields);
+      followSupplierTax(form, taxes, 'day', isFilled);
+      // The rule of the day has its own way to state prices.
+      if (replaced && !isFilled) enterAgain(form, replaced.fields);
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
@@ -125,7 +138,12 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
           : undefined;
       return {
         path: isDirect ? '/purchases' : '/purchase-orders',
-        body: { ...terms, ...(payment && { initial_payment: payment }), ...(isDirect && CAN_BE_ASKED) },
+        body: {
+          ...terms,
+          ...(payment && { initial_payment: payment }),
+          ...(isDirect && CAN_BE_ASKED),
+          ...replaced?.named,
+        },
         ...(!isDirect && { key: terms.id }),
         lines: lines.all(),
         supplier: suppliers.find(({ id }) => id === terms.supplier_id)?.name ?? '',

@@ -12,6 +12,8 @@ export interface PurchaseStart {
   readonly isDirect: boolean;
   readonly supplierId?: string | undefined;
   readonly instruction?: PurchaseInstruction | undefined;
+  /** The purchase that was entered wrongly. */
+  readonly replaces?: string | undefined;
 }
 
 /** What the business has to choose from. */

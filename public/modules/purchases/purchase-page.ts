@@ -25,12 +25,14 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
   if (!isDocumentId(id)) throw new Error('There is no such purchase.');
   const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);
   const purchase = await read();
-  const { supplier_id: supplier, supplier_bill_no, status } = fieldsOf(purchase);
+  const { supplier_id: supplier, supplier_bill_no, status, stands_alone } = fieldsOf(purchase);
   const billNo = String(supplier_bill_no ?? '');
   const enterBillNo = actionButton('bill-no', billNo ? 'Change number' : "Enter the supplier's number", {
     icon: 'edit',
     posts: '/purchases/:id/supplier-bill',
   });
+  const isReplaceable = status === 'posted' && supplier && stands_alone === true;
+  const rightly = actionButton('rightly', 'Enter it rightly', { posts: '/purchases/:id/reverse' });
   const ledger = html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`;
   const paper = purchaseDocumentContent(purchase, id);
   root.innerHTML = html`<section class="card dialog">
@@ -39,7 +41,7 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
     ${safeHtml(totalsMarkup(fieldsOf(purchase), paper) + reviewedDocumentActions('Print purchase'))}
     <div class="toolbar"><span>${inMarkup('Supplier invoice number')}: ${billNo ? ownText(billNo) : '—'}</span>
       ${safeHtml(status === 'void' ? '' : enterBillNo)}</div>
-    <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : ''))}</div>
+    <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : '') + (isReplaceable ? rightly : ''))}</div>
   </section>`;
   lineTable(paper).draw(part(root, '[data-lines]'), {
     rows: paper.rows.map((cells, at) => ({ id: String(at), cells: cells.map(String) })),
@@ -71,6 +73,7 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
         },
       });
     },
+    rightly: () => location.assign(`#/purchases?replaces=${encodeURIComponent(id)}`),
     back: () => leaveRecord('#/purchases'),
   });
 }

@@ -31,6 +31,7 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
   [/\/refund$/, 'Refund'],
   [/\/void$/, 'Void credit note'],
   [/^\/delivery-challans$|\/deliver$/, 'Delivery Challan'],
+  [/^\/(sales|purchases)$/, 'Enter it rightly'],
 ];
 
 /** An answer without a list holds none. */
@@ -86,20 +87,11 @@ function goodsMarkup(goods: unknown): TrustedMarkup | undefined {
   return safeHtml(texts.join(' · ') + (goods.length > MOST_GOODS ? ' …' : ''));
 }
 
-function effectsOf({ path, money, counts_on: day, currency, body, came_instead: came }: Fields): TrustedMarkup[] {
+function effectsOf({ money, counts_on: day, currency, body }: Fields): TrustedMarkup[] {
   const { is_spoilt: isSpoilt, keeps_count: keepsCount } = fieldsOf(body);
   const answers = [
     ...(isSpoilt ? [safeHtml(html`${inMarkup('Can it be sold again?')} ${inMarkup(SPOILT)}`)] : []),
-    ...(came
-      ? [
-          safeHtml(
-            html`${inMarkup('What really came?')} ${came === 'nothing' ? inMarkup('Nothing') : ownText(textOf(came))}`,
-          ),
-        ]
-      : []),
-    ...(typeof keepsCount === 'boolean'
-      ? [safeHtml(countSaid(keepsCount, textOf(path).endsWith('/reverse')).map(inMarkup).join(' '))]
-      : []),
+    ...(typeof keepsCount === 'boolean' ? [safeHtml(countSaid(keepsCount).map(inMarkup).join(' '))] : []),
   ];
   const moved = (isList(money) ? money.map(fieldsOf) : []).map(({ account, date, amount }) => {
     const text = textOf(amount);

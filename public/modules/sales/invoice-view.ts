@@ -26,6 +26,7 @@ import { savedSaleCustomer } from '../../services/sale-customer.ts';
 import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-policy.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
+import { ENTERED_RIGHTLY } from '../../shared/reversible-entries.ts';
 import { joinLines, returnModal } from '../returns/return-dialog.ts';
 import { openReturn } from '../returns/return-view.ts';
 import { dueBadge } from './sale-states.ts';
@@ -75,6 +76,8 @@ async function readSale({ get }: Dialog, id: string): Promise<{ sale: Sale; prob
   }
 }
 
+const HOW_TO_CORRECT = 'Was something typed wrongly? Tap “Enter it rightly”. If goods come back, enter a return.';
+
 function showInvoice(
   page: Place,
   dialog: Dialog,
@@ -92,6 +95,12 @@ function showInvoice(
     return fmt.money(String(amount), currency, date);
   };
   const isOpen = status !== 'void' && /[1-9]/.test(shown.balance);
+  const isReplaceable = status === 'posted' && sale.stands_alone === true;
+  const advice: Phrase = sale.replaced_by
+    ? [ENTERED_RIGHTLY, { number: String(sale.replaced_by) }]
+    : isReplaceable
+      ? HOW_TO_CORRECT
+      : 'A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.';
   /** Whoever reads out the balance tells people who have paid ahead what is left of it. */
   const owed = isOpen && owedInAll(sale, shown.balance, currency);
   const hasGoods = Array.isArray(sale.items) && sale.items.some((item) => fieldsOf(item).product_id);
@@ -157,7 +166,7 @@ function showInvoice(
           <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
           ${safeHtml(words.note && html`<p class="muted">${inMarkup(words.note)}</p>`)}
           ${safeHtml(sale.notes && !receipt ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
-          <p class="muted">${inMarkup('A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.')}</p>
+          <p class="muted">${inMarkup(advice)}</p>
           ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,
       );
     },
@@ -165,6 +174,7 @@ function showInvoice(
       (isOpen ? actionButton('collect', 'Collect / Split Payment', { posts: '/sales/:id/pay' }) : '') +
       (status === 'posted' && hasGoods ? actionButton('return', 'Return goods', { posts: '/returns' }) : '') +
       (status === 'posted' ? actionButton('reverse', 'Reverse sale', { posts: '/sales/:id/reverse' }) : '') +
+      (isReplaceable ? actionButton('rightly', 'Enter it rightly', { posts: '/sales/:id/reverse' }) : '') +
       (status === 'posted' ? actionButton('summary', 'Share summary') : '') +
       (platform.phone ? '' : actionButton('download', 'Download PDF', { id: 'downloadInvPdf', isOff })) +
       (supportsPdfShare(platform) ? actionButton('share', 'Share PDF', { id: 'shareInvPdf', isOff }) : '') +
@@ -224,6 +234,7 @@ function showInvoice(
       });
       await returnModal(page, returned, draft);
     },
+    rightly: () => location.assign(`#/sales/new?replaces=${encodeURIComponent(id)}`),
     reverse() {
       const terms = { action: 'reverse', date: fiscalToday(), currency };
       return openSaleReversalReview({ source_id: id, source_reference: number, ...terms }, { after: closing(changed) });

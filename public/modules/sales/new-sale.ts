@@ -4,7 +4,9 @@ import { addStyle } from '../../core/add-style.ts';
 import { oneStop } from '../../core/one-stop.ts';
 import { part } from '../../core/part.ts';
 import { tell } from '../../core/phrases.ts';
+import { showServerWarnings } from '../../core/server-warnings.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import { takeCommandDraft } from '../../services/command-draft-handoff.ts';
@@ -35,6 +37,7 @@ import { clearWhenLeft, guardLeaving, resumedBySignIn } from './new-sale/leaving
 import { newSaleMarkup, type SaleRights } from './new-sale/markup.ts';
 import { previewDraft } from './new-sale/preview.ts';
 import { readReferences } from './new-sale/references.ts';
+import { followTotal, readReplaced } from './new-sale/replaced.ts';
 import { narrowServices, readService, serviceLine, servicesNamed } from './new-sale/services.ts';
 import { bindStatus } from './new-sale/status.ts';
 import { tellWaiting } from './waiting-goods.ts';
@@ -49,6 +52,7 @@ const drawNewSale = definePage(async (opened) => {
   mark('sale-open-start');
   const instruction = await takeCommandDraft(SALE_OPERATIONS, params);
   const instructed = instruction && (await instructedTicket(instruction));
+  const replaced = instruction ? undefined : await readReplaced(params);
   mark('sale-recovery-checked');
   if (!may('/sales')) throw new Error('This screen is not available for your role');
   const rights = saleRights();
@@ -57,19 +61,27 @@ const drawNewSale = definePage(async (opened) => {
     today: fiscalToday(),
     prints: browserPlatform().phone === null,
     rights,
+    isReplacing: replaced !== undefined,
   });
   const told = part(root, '[data-instruction]');
-  told.hidden = !instruction;
+  told.hidden = !instruction && !replaced;
   if (instruction) tell(told, toldOf(instruction));
+  if (replaced) {
+    tell(told, replaced.told);
+    // There is what was wrong.
+    part(root, '[data-bill] > h2').after(told);
+  }
 
-  // An instruction is a sale of its own: the one that was open before waits.
-  const kind = instruction ? `invoice:${instruction.command_review_id}` : 'invoice';
+  // An instruction is a sale of its own, and so is one that takes the place of another: the one that was open before waits.
+  const own = instruction?.command_review_id ?? replaced?.key;
+  const kind = own ? `invoice:${own}` : 'invoice';
   const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, kind, signedIn()) };
   const { review } = page;
   const status = bindStatus(root);
-  const drafts = instruction ? undefined : await keepSale(page, browserPlatform(), status.tellKept);
-  if (instructed) review.openTicket ??= () => instructed;
-  if (!instruction) takeHandedBill(page);
+  const drafts = own ? undefined : await keepSale(page, browserPlatform(), status.tellKept);
+  const given = instructed ?? replaced?.ticket;
+  if (given) review.openTicket ??= () => given;
+  if (!own) takeHandedBill(page);
   const fields = bindFields(page, {
     isInstructed: instruction !== null,
     rules: () => references.taxRules(),
@@ -114,6 +126,7 @@ const drawNewSale = definePage(async (opened) => {
     },
   });
   const changed = guardLeaving(page, bill);
+  if (replaced) followTotal(page, bill);
 
   const services = () => (references.value('services') ?? []).map(readService);
   function addService(text: string, mayAsk = true): 'added' | 'shown' | undefined {
@@ -163,26 +176,33 @@ const drawNewSale = definePage(async (opened) => {
     if (service && bill.isOpen()) bill.add(serviceLine(service));
   });
 
+  /** The next sale has no instruction, and takes nobody's place. */
+  function beginNext(): void {
+    root.dataset.readingFailed = '';
+    location.assign('#/sales/new');
+  }
+
   const question = part(root, '[data-asked]');
   const complete = bindCheckout(page, bill, goods, {
     offline: 'This sale can’t be saved offline. It is kept here: connect and tap Save again.',
     transport: instruction ? commandReviewTransport(instruction.command_review_id, instruction) : page,
     readTax: references.readTax,
     // Who writes an invoice down later may have counted the stock meanwhile.
-    said: () => ({ keeps_count: countAnswerIn(question) ?? null }),
+    said: () => ({ keeps_count: countAnswerIn(question) ?? null, ...replaced?.named }),
     refused: (error) => void asksOfCount(question, error),
     async confirm({ body, preview, ticket }) {
       if (!instruction && !ticket.receipts?.length) return true;
       return confirmReviewedAction(page.active, questionOf(ticket, preview, body.amount_received));
     },
-    stage: status.reach,
+    stage(reached) {
+      status.reach(reached);
+      // What is said now belongs to this page.
+      if (reached === 'approval' && replaced) queueMicrotask(beginNext);
+    },
     showSaved(sale) {
-      if (!instruction) return showInvoiceSaved(sale);
-      showInvoiceSaved(sale, () => {
-        // The next sale has none.
-        root.dataset.readingFailed = '';
-        location.assign('#/sales/new');
-      });
+      if (own) showInvoiceSaved(sale, beginNext);
+      else showInvoiceSaved(sale);
+      showServerWarnings(sale.answer);
     },
   });
   serveActions(page, root, {
@@ -220,7 +240,9 @@ const drawNewSale = definePage(async (opened) => {
     return;
   }
   bindKeys(page, bill, goods, complete);
-  firstFocus(root, goods.search);
+  if (!replaced) return firstFocus(root, goods.search);
+  // What was wrong stands on the bill, which is far down on a phone.
+  onceShown(browserPlatform().timers, () => part(root, '[data-bill]').scrollIntoView({ block: 'start' }));
 });
 
 export const newSalePage = resumedBySignIn(drawNewSale);

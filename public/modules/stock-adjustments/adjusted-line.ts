@@ -9,7 +9,7 @@ import { movementQuantity, quantityAfter } from '../../services/inventory-values
 export interface AdjustedLine {
   readonly product_id: string;
   readonly name: string;
-  /** What the book said when the line was made. */
+  /** What the book said when the line was made, and once it has a count, when that was begun. */
   on_hand: string;
   /** How much a count has found. */
   counted: string;

@@ -7,6 +7,7 @@ import { part } from '../../core/part.ts';
 import { say } from '../../core/phrases.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { movementQuantity } from '../../services/inventory-values.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
@@ -59,17 +60,46 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
   let isReady = true;
   /** The location whose goods are offered. */
   let place = '';
+  /** The lines with a count. Each is compared with what the book said when that was begun, not when the form was opened. */
+  let begun = new WeakSet<AdjustedLine>();
+  let reading: Promise<unknown> = Promise.resolve();
 
   const location = () => form.querySelector<HTMLSelectElement>('[name="warehouse_id"]')?.value ?? '';
   const isOpen = () => !isHeld() && isReady;
+  /** The earlier day whose stock was counted. */
+  const pastDay = () => {
+    const { value } = part<HTMLInputElement>(form, '[name="date"]');
+    return isCount && value && value < fiscalToday() ? value : undefined;
+  };
   const find = () =>
     findAmong(dialog, 'products', goods, { textOf: nameOf, ...(location() && { location: location() }) });
 
   function replace(all: readonly AdjustedLine[]): void {
     const host = element('div', {});
     part(form, '[data-lines]').replaceChildren(host);
-    lines = lineEditor<AdjustedLine>(host, { columns: adjustedColumns(isCount), lines: all, remove: 'Remove line' });
+    const columns = adjustedColumns(isCount);
+    lines = lineEditor<AdjustedLine>(host, { columns, lines: all, remove: 'Remove line', entered: begin });
+    begun = new WeakSet(lines.all().filter(({ counted }) => counted.trim()));
     host.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+
+  /** Call it once a line was typed or scanned. What was emptied is counted anew. */
+  function begin(line: AdjustedLine | undefined): void {
+    if (!line) return;
+    if (!line.counted.trim()) begun.delete(line);
+    else if (!begun.has(line)) {
+      begun.add(line);
+      // If it can't be read, the count follows all that was sold since the form was opened, and the person is asked to check it.
+      reading = Promise.all([reading, compareFromNow(line).catch(() => {})]);
+    }
+  }
+
+  async function compareFromNow(line: AdjustedLine): Promise<void> {
+    const here = (await stockAt(dialog, location(), pastDay())).get(line.product_id);
+    if (here === undefined) return;
+    line.on_hand = movementQuantity(here);
+    lines.refresh();
+    await keep();
   }
 
   /** Whoever counted for days must hear of it before the last line, not after. */
@@ -85,6 +115,7 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
     if (at < 0) {
       if (!hasRoom()) return;
       lines.add(adjustedLine(product), focus);
+      if (pastDay()) void compareAgain();
       return;
     }
     dialog.toast('That product is already on this adjustment', 'warn');
@@ -109,6 +140,7 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
         await keep();
       } else if (hasRoom()) lines.add(adjustedLine(product, { counted }), { keepsFocus: true });
       else return;
+      begin(known ?? lines.all().at(-1));
       dialog.toast(['{name}: {count} counted', { name: product.name, count: counted }]);
     } catch (error) {
       dialog.toast(['{code} was not added: {reason}', { code, reason: reasonOf(error) }], 'error');
@@ -148,11 +180,19 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
 
   /** The lines of which there is more or less now than they say, each with what there is. */
   async function readMoved(): Promise<(readonly [line: AdjustedLine, now: string])[]> {
-    const now = await stockAt(dialog, location());
+    await reading;
+    const now = await stockAt(dialog, location(), pastDay());
     return lines.all().flatMap((line) => {
       const here = now.get(line.product_id);
       return here === undefined || movementQuantity(here) === line.on_hand ? [] : [[line, movementQuantity(here)]];
     });
+  }
+
+  /** Leaves the counts as they are. */
+  async function compareAgain(isMeant: (line: AdjustedLine, now: string) => boolean = () => true): Promise<void> {
+    for (const [line, now] of await readMoved()) if (isMeant(line, now)) line.on_hand = now;
+    lines.refresh();
+    await keep();
   }
 
   return {
@@ -168,23 +208,25 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
       const list = form.querySelector<HTMLSelectElement>('[name="warehouse_id"]');
       place = location();
       list?.addEventListener('change', () => move(list));
+      if (!isCount) return;
+      part(form, '[name="date"]').addEventListener('change', () => {
+        reading = compareAgain().catch(({ message }) => dialog.toast(message, 'error'));
+      });
     },
     async follow() {
       const moved = await readMoved();
       if (moved.length === 0) return [];
-      for (const [line, now] of moved) followStock(line, now);
+      for (const [line, now] of moved) {
+        followStock(line, now);
+        begin(line);
+      }
       lines.refresh();
       await keep();
       const names = moved.slice(0, MOST_NAMED).map(([{ name }]) => name);
       if (moved.length > MOST_NAMED) names.push(say(['{count} more', { count: moved.length - MOST_NAMED }]));
       return names;
     },
-    async expectMore() {
-      const moved = await readMoved();
-      for (const [line, now] of moved) if (Number(now) > Number(line.on_hand)) line.on_hand = now;
-      lines.refresh();
-      await keep();
-    },
+    expectMore: () => compareAgain(({ on_hand }, now) => Number(now) > Number(on_hand)),
   };
 }
 
@@ -194,9 +236,10 @@ export async function goodsAt(dialog: Dialog, location: string): Promise<Choice[
   return goods.filter(isCounted);
 }
 
-/** How much of each product can be sold there now. */
-async function stockAt(dialog: Dialog, location: string): Promise<ReadonlyMap<unknown, unknown>> {
-  const path = `/products?fields=stock${location && `&location=${encodeURIComponent(location)}`}`;
+/** How much of each product can be sold there now, or lay there at the end of an earlier day. */
+async function stockAt(dialog: Dialog, location: string, day?: string): Promise<ReadonlyMap<unknown, unknown>> {
+  const asked = new URLSearchParams({ fields: 'stock', ...(location && { location }), ...(day && { as_of: day }) });
+  const path = `/products?${asked}`;
   const stock = validators.array(await dialog.get(path), 'GET /products').map(fieldsOf);
   return new Map(stock.map(({ id, sellable_qty_exact: here }) => [id, here]));
 }

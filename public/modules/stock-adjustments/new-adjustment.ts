@@ -127,7 +127,9 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       const text = (name: string) => String(fields.get(name) ?? '').trim();
       const all = lines.all();
       if (all.length === 0) throw new WrongField('add_product', 'Add at least one product line');
-      const items = all.map((line) => itemOf(line, isCount));
+      const items = () => all.map((line) => itemOf(line, isCount));
+      // Only numbers can follow what was sold since.
+      items();
       const adjustment_date = checked('date', () => financialDate(text('date') || undefined));
       if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this stock change');
       const names = isCount ? await lines.follow() : [];
@@ -144,7 +146,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       };
       return {
         path: '/stock-adjustments',
-        body: { ...terms, items },
+        body: { ...terms, items: items() },
         lines: all.map((line) => ({ ...line })),
         calls,
       };

@@ -285,8 +285,10 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     <Name extends 'invoices' | 'bills'>(name: Name, merge: Merge<RowOf<Name>>): Merge<RowOf<Name>> =>
     (rows, record, at) => {
       const { length } = D[name];
+      const [held] = rows.find('uid', record.id);
+      const isTakenBack = record.status === 'void' && held !== undefined && held.st !== 'void';
       const count = merge(rows, record, at);
-      if (D[name].length > length && record.provisional) moveGoodsOf(db, D, record, touched);
+      if (isTakenBack || (D[name].length > length && record.provisional)) moveGoodsOf(db, D, record, touched);
       return count;
     };
 

@@ -22,7 +22,9 @@ interface Answer {
 
 const ANSWERS: Readonly<Record<OfflineKind, Answer>> = {
   offlineSale: {
-    columns: 'invoice_no, customer_id, currency FROM sales',
+    // What was paid for the sale in whose place this one is pays for this.
+    columns: `invoice_no, customer_id, currency, (SELECT CAST(SUM(a.amount_minor) AS TEXT) FROM payment_allocations a
+      JOIN payments p ON p.id = a.payment_id AND p.sync_state <> 'deleted' WHERE a.sale_id = sales.id) AS paid FROM sales`,
     amounts: ['total_minor', 'subtotal_minor', 'discount_minor', 'tax_minor'],
     members({ row, body, money }) {
       const total = BigInt(String(row.total_minor));
@@ -34,7 +36,7 @@ const ANSWERS: Readonly<Record<OfflineKind, Answer>> = {
         discount: money(row.discount_minor),
         tax_amount: money(row.tax_minor),
         amount_received: money(received),
-        balance_due: money(total - received),
+        balance_due: money(total - (row.customer_id ? BigInt(String(row.paid ?? 0)) : received)),
         payment_id: isDocumentId(body.payment_id) ? body.payment_id : null,
         currency: row.currency,
       };

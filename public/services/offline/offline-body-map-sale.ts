@@ -1,5 +1,7 @@
 import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { isWayToPay, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { replacedIn } from '../../../packages/database/offline/instead.ts';
+import { readPayload } from '../../../packages/database/offline/read-payload.ts';
 import { cachedReferences } from '../../../packages/database/offline/sale-references.ts';
 import {
   hasLineRates,
@@ -61,6 +63,7 @@ export function saleInput(body: Body, context: MapContext): OfflineSale {
     discountMinor: pickAmount(body, currency, 'discount_minor', 'discount') ?? 0,
     taxRatePpm: documentRate,
     ...saidOfCount(body),
+    replaces: replacedIn(readPayload(body)),
     items: items.map(withRate),
     serviceLines: services.map(withRate),
   } satisfies Whole<

@@ -1,9 +1,11 @@
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { codeOfCategory } from '../../../packages/database/offline/accounts.ts';
 import type { OfflineExpense } from '../../../packages/database/offline/expense.ts';
+import { replacedIn } from '../../../packages/database/offline/instead.ts';
 import type { OfflineJournal } from '../../../packages/database/offline/journal.ts';
 import type { OfflinePayment } from '../../../packages/database/offline/payment.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
+import { readPayload } from '../../../packages/database/offline/read-payload.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
@@ -75,6 +77,7 @@ function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
     priceMode: pickWord(body, 'price_mode', 'priceMode'),
     taxCode: pickText(body, 'tax_code'),
     ...saidOfCount(body),
+    replaces: replacedIn(readPayload(body)),
     items: linesIn(body.items).map((line) => ({
       productId: pickText(line, 'product_id', 'productId') ?? '',
       qty: pickText(line, 'qty') ?? '',

@@ -1,6 +1,6 @@
 import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { businessToday, defaultWarehouse } from '../../../packages/database/offline/posting.ts';
-import { countedAfter, FOUND_MORE, foundBefore, WERE_COUNTED } from '../../../packages/database/offline/typed-late.ts';
+import { countedThen, FOUND_MORE, foundBefore, WERE_COUNTED } from '../../../packages/database/offline/typed-late.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -83,11 +83,11 @@ export const askWhenItCame = (purchase: Body, book: LocalBook): void =>
     counted: foundBefore,
   });
 
-/** Refuses a sale of an earlier day whose goods were counted since, likewise. */
+/** Refuses a sale of an earlier day whose goods were counted on that day, likewise. */
 export function askWhenItLeft(sale: Body, book: LocalBook): void {
   const day = String(sale.sale_date);
   if (day < businessToday(book))
-    askOfCount(sale, book, { day, asks: 'happened', sentence: WERE_COUNTED, counted: countedAfter });
+    askOfCount(sale, book, { day, asks: 'happened', sentence: WERE_COUNTED, counted: countedThen });
 }
 
 interface CountQuestion {
@@ -99,7 +99,8 @@ interface CountQuestion {
 
 function askOfCount(document: Body, book: LocalBook, { day, asks, sentence, ...look }: CountQuestion): void {
   const place = pick(document, 'warehouse_id', 'warehouseId') ?? defaultWarehouse(book);
-  if (document.keeps_count !== null || !place) return;
+  // What takes the place of another document has its moment.
+  if (document.keeps_count !== null || document.replaces || !place) return;
   const goods = linesIn(document.items).map((line) => ({
     productId: String(pick(line, 'product_id', 'productId')),
     qty: String(pick(line, 'qty')),

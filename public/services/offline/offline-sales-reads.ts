@@ -1,4 +1,7 @@
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { offlineSalesKeys, type ServiceCatalogue } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { isUntaxed, ratePpm, taxLocationOn, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { localPartyBalance } from '../../../packages/database/reads/balances.ts';
@@ -26,6 +29,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
 };
 
 const PARTY = /^\/parties\/([^/]+)$/;
+const SALE = /^\/sales\/([^/]+)$/;
 
 /** Answers a read of the sales screens from the device book, in the shape that the server gives it. */
 export async function readOfflineSales(path: string): Promise<unknown> {
@@ -37,6 +41,8 @@ export async function readOfflineSales(path: string): Promise<unknown> {
   }
   const party = PARTY.exec(route)?.[1];
   if (party) return readParty(book, decodeURIComponent(party));
+  const sale = SALE.exec(route)?.[1];
+  if (sale) return readSale(book, decodeURIComponent(sale));
   const answer = Object.hasOwn(ANSWERS, route) ? ANSWERS[route] : undefined;
   if (answer) return answer(book, searchParams);
   throw new ApiError(`This screen is not available offline (${route}). Reconnect to use it; nothing was queued.`, {
@@ -96,3 +102,66 @@ function listServices(book: LocalBook) {
 }
 
 const isCatalogue = (value: unknown): value is ServiceCatalogue => isRecord(value) && Array.isArray(value.rows);
+
+const SALE_LINES = `
+  SELECT l.line_no, l.product_id, NULL AS service_id, p.name, l.qty_scaled, l.unit_price_minor, l.discount_minor
+  FROM sale_items l JOIN products p ON p.id = l.product_id WHERE l.sale_id = ?1
+  UNION ALL SELECT l.line_no, NULL, l.service_id, l.description, l.qty_scaled, l.unit_price_minor, l.discount_minor
+  FROM sale_service_items l WHERE l.sale_id = ?1 ORDER BY 1`;
+
+/** The account that got the money of a customer whom nobody knows. */
+const PAID_INTO = `
+  SELECT a.id, a.code FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0
+  JOIN accounts a ON a.id = l.account_id WHERE e.source_type = 'sale' AND e.source_id = ? AND e.state <> 'superseded' LIMIT 1`;
+
+/** What this device has taken with the sale. Money that others took stays as it is, and pays for what takes its place. */
+const OWN_PAYMENTS = `
+  SELECT id, payment_date, method, cash_account_id, CAST(amount_minor AS TEXT) AS minor FROM payments
+  WHERE sync_state <> 'deleted' AND request_intent ->> '$.saleId' = ?`;
+
+/** A sale as its form needs it to enter it rightly. */
+function readSale(book: LocalBook, id: string) {
+  const db = book.raw();
+  const sale = db.get('SELECT * FROM sales WHERE id = ? AND tenant_id = ?', [id, book.identity.tenantId]);
+  if (!sale) throw new ApiError('This sale isn’t on this device yet. Connect and sync.', { status: 404 });
+  const currency = String(sale.currency);
+  const money = (minor: unknown) => pageMoney().format(BigInt(String(minor ?? 0)), currency);
+  const lines = db.all(SALE_LINES, [id]);
+  const codes = lines.map(({ product_id }) => taxCodeOf(book, product_id));
+  if (Number(sale.tax_minor) === 0 && codes.includes('STD') && isTaxed(book, String(sale.sale_date))) {
+    throw new ApiError('How this sale was taxed, only the server knows. Connect first.', { status: 503 });
+  }
+  const into = sale.customer_id ? undefined : db.get(PAID_INTO, [id]);
+  return {
+    ...{ id, currency, status: sale.status, invoice_no: sale.invoice_no, notes: sale.notes },
+    ...{ sale_date: sale.sale_date, due_date: sale.due_date },
+    ...{ customer_id: sale.customer_id, warehouse_id: sale.warehouse_id },
+    discount_exact: money(sale.discount_minor),
+    total_exact: money(sale.total_minor),
+    paid_into: into?.id ?? null,
+    payment_method: into?.code === AccountCode.Cash ? 'cash' : 'bank',
+    own_payments: db.all(OWN_PAYMENTS, [id]).map(({ minor, ...payment }) => ({ ...payment, amount: money(minor) })),
+    // Whether it comes from an order only the server knows, and refuses it then.
+    stands_alone: true,
+    tax_snapshot: { lines: codes.map((code) => ({ code })) },
+    items: lines.map((line) => ({
+      ...{ product_id: line.product_id, service_id: line.service_id, product_name: line.name },
+      qty_exact: quantityText(BigInt(Number(line.qty_scaled))),
+      rate_exact: money(line.unit_price_minor),
+      discount: money(line.discount_minor),
+    })),
+  };
+}
+
+/** Whether goods were usually taxed on a day. */
+function isTaxed(book: LocalBook, day: string): boolean {
+  const { rates, location } = offlineSalesContext(book);
+  const [rule] = taxRulesOn(rates, 'STD', day);
+  const place = taxLocationOn(location.history, day);
+  return rule !== undefined && ratePpm(rule) > 0n && !(place && isUntaxed(place));
+}
+
+function taxCodeOf(book: LocalBook, productId: unknown): string {
+  const known = readSetting(book, offlineSalesKeys.product(book.identity.tenantId, String(productId)));
+  return known && JSON.parse(known).tax_class === 'zero' ? 'ZERO' : 'STD';
+}

@@ -1,22 +1,24 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import type { ReviewedRequest } from './held-submission.ts';
 
-const COUNT_QUESTION = 'What had the stock count found?';
-
-const countAnswer = (keeps: unknown): string => (keeps ? 'This mistake' : 'Something else, such as a breakage');
-
 const HAPPENED = 'When did this happen?';
-/** Asked of what is typed only now. */
-const WHEN: Readonly<Record<string, string>> = { came: 'When did these goods come?', happened: HAPPENED };
-const whenAnswer = (keeps: unknown): string => (keeps ? 'Before the stock was counted' : 'After the stock was counted');
+const BEFORE = 'Before the stock was counted';
+const AFTER = 'After the stock was counted';
 
-/** The question that somebody was asked, and the answer that a request has under `keeps_count`. */
-export const countSaid = (keeps: boolean, isTakenBack: boolean): string[] =>
-  isTakenBack ? [COUNT_QUESTION, countAnswer(keeps)] : [HAPPENED, whenAnswer(keeps)];
+/** What somebody is asked of goods that were counted since, each with the answers under `keeps_count`. */
+const ASKED: Readonly<Record<string, readonly [question: string, yes: string, no: string]>> = {
+  came: ['When did these goods come?', BEFORE, AFTER],
+  happened: [HAPPENED, BEFORE, AFTER],
+  /** Something like it was taken back: it may have been typed wrongly, and this is the right one. */
+  instead: ['In place of {number} of {date}?', 'Yes, in its place', 'No, this is something new'],
+};
+
+/** The question that somebody was asked, and the answer that a request has. */
+export const countSaid = (keeps: boolean): string[] => [HAPPENED, keeps ? BEFORE : AFTER];
 
 const FIELD = 'keeps_count';
 const MOST_NAMED = 5;
@@ -28,9 +30,10 @@ export interface CountAnswer {
 }
 
 /** What a refusal asks of a stock count, by its body. */
-export function askedOfCount(body: unknown): { readonly question: string; readonly answers: readonly CountAnswer[] } {
-  const { counted, asks } = fieldsOf(body);
-  const when = WHEN[String(asks)];
+export function askedOfCount(body: unknown): { readonly question: Phrase; readonly answers: readonly CountAnswer[] } {
+  const { counted, asks, of } = fieldsOf(body);
+  const [question, yes, no] = ASKED[String(asks)] ?? ASKED.happened ?? [];
+  const { number, date } = fieldsOf(of);
   const goods = isList(counted) ? counted.map(fieldsOf) : [];
   const isOnePlace = new Set(goods.map(({ place }) => place)).size < 2;
   const stock = (after: 'kept' | 'otherwise') => {
@@ -40,20 +43,20 @@ export function askedOfCount(body: unknown): { readonly question: string; readon
     });
     return safeHtml(named.join(' · ') + (goods.length > MOST_NAMED ? ' …' : ''));
   };
-  const answer = (keeps: boolean, after: 'kept' | 'otherwise') => ({
+  const answer = (keeps: boolean, said = '', after: 'kept' | 'otherwise' = keeps ? 'kept' : 'otherwise') => ({
     keeps,
     text: safeHtml(
-      html`<span>${inMarkup((when ? whenAnswer : countAnswer)(keeps))}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span>`,
+      html`<span>${inMarkup(said)}<br><small>${inMarkup('Stock afterwards:')} ${stock(after)}</small></span>`,
     ),
   });
-  return { question: when ?? COUNT_QUESTION, answers: [answer(true, 'kept'), answer(false, 'otherwise')] };
+  return {
+    question: [question ?? '', { number: String(number), date: String(date) }],
+    answers: [answer(true, yes), answer(false, no)],
+  };
 }
 
-/**
- * The server refuses what changes goods that were counted since, and asks what the count had found, or of what is typed late whether
- * it had seen that: any form can answer. True once the question stands in it.
- */
-export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack = false): boolean {
+/** Of what is typed late, the server asks whether a count had seen it: any form can answer. True once the question stands in it. */
+export function asksOfCount(fields: HTMLElement, refused: unknown): boolean {
   if (!isRecord(refused) || refused.code !== 'COUNTED_SINCE') return false;
   fields.querySelector('[data-count-question]')?.remove();
   const { question, answers } = askedOfCount(refused.body);
@@ -65,8 +68,7 @@ export function asksOfCount(fields: HTMLElement, refused: unknown, isTakenBack =
   fields.insertAdjacentHTML(
     'beforeend',
     html`<fieldset class="dialog" data-count-question><legend>${inMarkup(question)}</legend>
-      ${safeHtml(choices.join(''))}
-      ${safeHtml(isTakenBack ? html`<p class="muted">${inMarkup('What you enter in its place changes the stock once more.')}</p>` : '')}</fieldset>`,
+      ${safeHtml(choices.join(''))}</fieldset>`,
   );
   // On a phone, the end of a long form is below the screen. What the form says above its button comes next, and takes room there.
   queueMicrotask(() => fields.querySelector('[data-count-question]')?.scrollIntoView({ block: 'start' }));

@@ -53,6 +53,8 @@ export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | '
   note: readonly string[];
   /** The page on which the document stands, if it has one. */
   href?: string;
+  /** The form that opens with what was there, where only something in it was wrong. */
+  rightly?: string | false;
 }
 
 /** The one question: the dialog says below it what happens, and its button does it. */
@@ -110,13 +112,14 @@ export async function openReversalReview<Draft extends ReversalDraft>(
 
       const day = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date) ?? draft.date;
       const known = await readReversal({ get }, { day, id });
-      const { figures, effect, note, href, ...rest } = form(document, { ...draft, date: known.day });
+      const { figures, effect, note, href, rightly, ...rest } = form(document, { ...draft, date: known.day });
       const number = noun === 'sale' ? calledSale(reference, document.notes) : reference;
       return {
         ...rest,
         title,
         terms: html`<p data-no-i18n><bdi class="nowrap">${number}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
-          ${safeHtml(effect.map((one) => html`<p>${inMarkup(one)}</p>`).join(''))}`,
+          ${safeHtml(effect.map((one) => html`<p>${inMarkup(one)}</p>`).join(''))}
+          ${safeHtml(rightly && !draft.command_review_id ? rightlyMarkup(rightly) : '')}`,
         takesBack: { day, id, known },
         note: note.length > 0 ? html`<p>${safeHtml(spans(note))}</p>` : '',
         danger: true,
@@ -136,6 +139,9 @@ export async function openReversalReview<Draft extends ReversalDraft>(
     },
   });
 }
+
+const rightlyMarkup = (href: string) =>
+  html`<p>${inMarkup('Was only something in it wrong?')} <a class="btn" href="${href}">${inMarkup('Enter it rightly')}</a></p>`;
 
 /** The payments that the person reads beside the document: no others go back with it. */
 export const readPayments = ({ own_payments: own }: Fields): unknown[] | undefined =>

@@ -248,10 +248,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
       after = form.outdated;
       isOutdated = draft !== undefined;
       view.finish(isOutdated ? [result.message, STAYS_TYPED] : [result.message], true);
-    } else if (
-      result.end === 'refused' &&
-      asksOfCount(part(sheet, '[data-review-fields]'), problem, form.takesBack !== undefined)
-    ) {
+    } else if (result.end === 'refused' && asksOfCount(part(sheet, '[data-review-fields]'), problem)) {
       view.turnTo({ sentences: [result.message], isFailure: true });
     } else if (result.end === 'refused') {
       if (isRecord(problem) && problem.status === 409 && form.reread) {

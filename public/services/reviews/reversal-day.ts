@@ -1,9 +1,10 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { html, safeHtml } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
-import { fieldsOf } from '../answers/answer-reading.ts';
+import { ENTERED_RIGHTLY } from '../../shared/reversible-entries.ts';
+import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
 
 /** A document that is to be taken back: its day, and its id where money moved by it. */
 export interface TakenBack {
@@ -33,6 +34,12 @@ export async function readReversal({ get }: Pick<Transport, 'get'>, { day, id, k
 
 export const reversalDay = async (place: Pick<Transport, 'get'>, takenBack: TakenBack): Promise<string> =>
   (await readReversal(place, takenBack)).day;
+
+/** Fails for what was taken back already. Whoever had no answer reads what took its place, and doesn't enter it once more. */
+export function needPosted({ status, replaced_by: number }: Fields): void {
+  if (number) throw new Error(say([ENTERED_RIGHTLY, { number: String(number) }]));
+  if (status === 'void') throw new Error('This was already reversed. Nothing more was changed.');
+}
 
 /** Says on which day something is taken back. Where that isn't its own, what takes its place belongs there, too. */
 export function reversalDayMarkup({ day, leavesYear }: Reversal, own: string): string {

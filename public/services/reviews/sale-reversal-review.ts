@@ -71,6 +71,7 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
         }),
         accepts: (answer) => isVoided(answer, id),
         href: `#/sales?id=${encodeURIComponent(id)}&tab=invoices`,
+        rightly: sale.stands_alone === true && `#/sales/new?replaces=${encodeURIComponent(id)}`,
       };
     },
   });

@@ -1,7 +1,7 @@
 import type { ReadCall } from '../../http/route.ts';
 import { accountSums, type Days, earnedSoFar, needOrder, resultOf, totalOf } from '../statements/account-sums.ts';
 import { positionOf } from '../statements/position.ts';
-import { nextAhead } from '../stock/far-ahead.ts';
+import { nextUnsettled } from '../stock/settling.ts';
 import { withRevision } from '../versions.ts';
 
 /** What a group takes from the book of one business: the figures of its own statements, all from one moment. */
@@ -29,7 +29,7 @@ export function readMemberBook(call: ReadCall, days: Required<Days>) {
   return {
     ...figures,
     snapshot_at: call.now.toISOString(),
-    costs_wait: nextAhead(call.book) !== undefined,
+    costs_wait: nextUnsettled(call.book) !== undefined,
     digest: withRevision(figures).revision,
   };
 }

@@ -4,7 +4,6 @@ import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
 import type { Call, Route } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
-import { ifSoon } from '../stock/patience.ts';
 import type { Posting, Preparation, Rehearsed } from './preparation.ts';
 
 /**
@@ -30,12 +29,7 @@ export function rehearsePosting(
       const told = warnings.flatMap(({ message }) => message ?? []);
       return { answer, entry: { ...totalsOf(call, before), lines: readLines(call, before, usual), warnings: told } };
     };
-    // What would take too long can be posted all the same.
-    let rehearsed: Rehearsed = { entry: {} };
-    ifSoon(call.book, () => {
-      rehearsed = rehearse(call.book, post);
-    });
-    return rehearsed;
+    return rehearse(call.book, post);
   } catch (error) {
     const { status, message } = refusalOf(error);
     if (status >= 500) throw error;

@@ -73,6 +73,38 @@ export function warnOfSameBill({ book, warnings }: LedgerCall, id: string): void
   warnings?.push({ code: 'POSSIBLE_DOUBLE_RECORDING', message, matches });
 }
 
+/**
+ * What somebody should know who enters the paper of a delivery that a colleague has received on an order, or receives what was
+ * entered with its paper: the same goods of the same supplier, within days. Two papers with numbers of their own are two
+ * deliveries, and so are two receipts.
+ */
+export function warnOfSameGoods({ book, warnings }: LedgerCall, id: string): void {
+  const found = book.all(
+    `WITH near AS (
+       SELECT p.id, p.bill_no AS number, p.purchase_date AS date, trim(d.details ->> 'supplier_bill_no') AS theirs,
+         EXISTS (SELECT 1 FROM server_documents n WHERE n.party_id = p.supplier_id AND n.kind = 'delivery_note'
+           AND n.content ->> 'purchase_id' = p.id) AS was_ordered,
+         (SELECT json_group_array(product_id || ' ' || qty) FROM (
+            SELECT product_id, SUM(qty_scaled) AS qty FROM purchase_items WHERE purchase_id = p.id
+            GROUP BY product_id ORDER BY product_id)) AS goods
+       FROM purchases own JOIN purchases p ON p.tenant_id = own.tenant_id AND p.supplier_id = own.supplier_id
+         AND p.purchase_date BETWEEN date(own.purchase_date, '-${DAYS_APART} days') AND date(own.purchase_date, '+${DAYS_APART} days')
+       LEFT JOIN server_document_details d ON d.id = p.id
+       WHERE own.id = ?1 AND p.status <> 'void' AND p.sync_state <> 'deleted')
+     SELECT other.number, other.date FROM near own JOIN near other ON other.id <> own.id AND other.goods = own.goods
+       AND other.was_ordered <> own.was_ordered AND '' IN (COALESCE(own.theirs, ''), COALESCE(other.theirs, ''))
+     WHERE own.id = ?1 AND own.goods <> '[]' ORDER BY other.date DESC, other.number LIMIT 5`,
+    [id],
+  );
+  if (found.length === 0) return;
+  warnings?.push({
+    code: 'POSSIBLE_DOUBLE_RECORDING',
+    message:
+      'The same goods of this supplier are in the books already. If it is the same delivery, reverse one of them.',
+    matches: found.map(({ number, date }) => ({ kind: 'purchase', number: String(number), date: String(date) })),
+  });
+}
+
 /** The pairs that may be one document recorded twice: of all, or of one. */
 function pairsOf(
   { book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>,

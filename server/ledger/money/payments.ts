@@ -109,7 +109,7 @@ export function partsOf({ book }: LedgerCall, paymentId: string): PaymentPart[] 
 export const ownPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: string): SqlRow[] =>
   call.book
     .all(
-      `SELECT p.id, p.payment_no, p.amount_minor FROM payments p
+      `SELECT p.* FROM payments p
        JOIN payment_allocations a ON a.payment_id = p.id AND a.${kind}_id = ?1 AND a.amount_minor = p.amount_minor
        WHERE p.sync_state <> 'deleted' AND p.method <> '${SETTLEMENT}'
          AND CASE WHEN p.request_intent IS NULL
@@ -122,6 +122,13 @@ export const ownPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: str
       const [entry = ''] = entriesOf(call, 'payment', String(payment));
       return !isAdvance(call, String(payment)) && !confirmedBy(call, entry);
     });
+
+/** The same, as pages read them beside the document. */
+export const tellOwnPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: string) =>
+  ownPayments(call, kind, id).map(({ id, payment_no, amount_minor, payment_date, method, cash_account_id }) => ({
+    ...{ id, payment_no, payment_date, method, cash_account_id },
+    amount: majorText(call, Number(amount_minor)),
+  }));
 
 const tellParts = (call: LedgerCall, parts: readonly PaymentPart[]) =>
   parts.map(({ id, kind, documentId, amountMinor }) => ({

@@ -2,16 +2,19 @@ import { type OfflinePayment, writeOfflinePayment } from '../../../packages/data
 import { findDocument, type Posted, postDocument, repeated } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
+import { paysFor } from '../replacements.ts';
 import { needBookCurrency } from './money-source.ts';
 import { settleRest } from './settlements.ts';
 import { payWriteOffs, reopenGivenUp } from './write-offs.ts';
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
-export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: string, tender?: string): Posted {
+export function postPayment(call: LedgerCall, asked: OfflinePayment, hlc?: string, tender?: string): Posted {
+  const [saleId, purchaseId] = [paysFor(call, 'sale', asked.saleId), paysFor(call, 'purchase', asked.purchaseId)];
+  const payment = { ...asked, saleId, purchaseId };
   const known = findDocument(call, 'payment', payment.id);
   if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });
   if (payment.cashAccountId) needBookCurrency(call, findMaster(call, 'account', payment.cashAccountId) ?? {});
-  const { id: paymentId, saleId, amountMinor } = payment;
+  const { id: paymentId, amountMinor } = payment;
   const date = payment.paymentDate || call.today;
   if (paymentId && saleId && payment.isFromDevice) reopenGivenUp(call, saleId, { paymentId, date, amountMinor });
   const posted = postDocument(

@@ -1,12 +1,11 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { MAY_BE_SOLD } from '../stock/stock.ts';
-import { undoingOf } from '../stock/stock-layers.ts';
 import { type Medicine, medicineOfProduct } from './medicines.ts';
 import { needDispenser } from './reviews.ts';
 
@@ -55,7 +54,7 @@ function assign(call: LedgerCall, row: SqlRow): void {
     type: String(row.movement_type),
     sourceType: String(row.source_type),
     sourceId,
-    undone: undoingOf(call.book, row, sourceId)?.undone,
+    undone: undoneBy(call.book, row, sourceId),
   };
   const change = BigInt(Number(row.qty_delta_scaled));
   const wanted = magnitude(change);
@@ -63,6 +62,14 @@ function assign(call: LedgerCall, row: SqlRow): void {
   const found = sum(parts.map(({ qty }) => qty));
   if (found < wanted) refuseShortage(call, move, found);
   for (const part of parts) write(call, move, part, change > 0n ? part.qty : -part.qty);
+}
+
+/** A return undoes its sale or purchase, a transfer another one, an adjustment the return whose goods came back damaged. */
+function undoneBy(book: SqliteLike, { source_type, movement_type }: SqlRow, sourceId: string): string | undefined {
+  if (movement_type === 'reversal') return sourceId;
+  if (!['return', 'stock_transfer', 'stock_adjustment'].includes(String(source_type))) return undefined;
+  const first = book.get('SELECT source_id FROM server_documents WHERE id = ?', [sourceId])?.source_id;
+  return first ? String(first) : undefined;
 }
 
 function take(from: readonly LotPart[], wanted: bigint): LotPart[] {
@@ -144,13 +151,22 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
 const dayOfMove = ({ today, isPushed, doneOn }: LedgerCall, { date }: Move) =>
   doneOn ?? (isPushed || date > today ? date : today);
 
-/** What the place holds in lots, with what expires first at the beginning. */
-const lotsAt = ({ book }: LedgerCall, { medicine, placeId }: Move, which: string, ...bound: string[]): LotPart[] =>
+/**
+ * What the place holds in lots, with what expires first at the beginning. What came after the day of the move is the last: a
+ * recall has to find those who got the goods.
+ */
+const lotsAt = (
+  { book }: LedgerCall,
+  { medicine, placeId, date }: Move,
+  which: string,
+  ...bound: string[]
+): LotPart[] =>
   book
     .all(
-      `SELECT id, qty_scaled FROM server_medicine_lots
-       WHERE product_id = ? AND place_id = ? AND qty_scaled > 0 AND ${which} ORDER BY expires_on, rowid`,
-      [medicine.productId, placeId, ...bound],
+      `SELECT id, qty_scaled FROM server_medicine_lots lot
+       WHERE product_id = ? AND place_id = ? AND qty_scaled > 0 AND ${which}
+       ORDER BY (SELECT MIN(movement_date) FROM server_lot_moves WHERE lot_id = lot.id) > ?, expires_on, rowid`,
+      [medicine.productId, placeId, ...bound, date],
     )
     .map(partOf);
 

@@ -1,7 +1,7 @@
 import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { LedgerCall } from '../feed.ts';
-import { repriceReceipt } from '../stock/repricing.ts';
+import { repriceReceipt } from '../stock/settling.ts';
 import { keepLatestCost, unitCostOf } from '../stock/stock-cost.ts';
 import { accountOfWork, costsOfMade } from './order-costs.ts';
 import { FINER, findProductionOrder } from './production-orders.ts';

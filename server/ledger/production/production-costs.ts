@@ -1,7 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, negated, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -16,7 +15,7 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type Entered, postEntered } from '../stock/late-moves.ts';
-import { costedLines, keepLatestCost, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
+import { broughtGoods, costedLines, keepLatestCost, unitCostOf } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { returnStock } from '../voids.ts';
 import { findBom, isBackflushed, materialsFor } from './boms.ts';
@@ -38,7 +37,6 @@ const enteredOf = ({ date: day, keepsCount, enteredAt }: Written) => ({
   keepsCount,
   enteredAt,
   isDated: true,
-  isInternal: true,
 });
 
 export interface MaterialIssue extends Written {
@@ -419,12 +417,7 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
     if (known.reversal_id === reversalId) return { ...answer, replayed: true };
     refuse(409, 'ALREADY_REVERSED', 'This completion was reversed before.');
   }
-  for (const { shelf, qty } of untouchedGoods(call, 'production_completion', id)) {
-    // Averaged goods can't be told apart, but they must be there.
-    if (localStockOnHandScaled(book, shelf.productId, shelf.placeId) < qty) {
-      refuse(409, 'INSUFFICIENT_STOCK', 'Some of the goods of this completion are gone already.');
-    }
-  }
+  broughtGoods(call, 'production_completion', id);
   // Said first: these goods bear no cost any more that changes by this.
   insert(book, 'server_completion_reversals', { completion_id: id, reversal_id: reversalId, reversed_on: reversedOn });
   book.run(

@@ -6,6 +6,7 @@ import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
+import { replacedBy, replacement } from '../replacements.ts';
 import { countAnswer } from '../stock/counted-since.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { usualPurchaseCode } from '../tax/claimed-tax.ts';
@@ -53,6 +54,7 @@ export const purchaseBody = record({
   service_items: optional(list(record({ ...line, service_id: id, expense_account_id: optional(id) }), { max: 2000 })),
   initial_payment: optional(initialPayment),
   keeps_count: countAnswer,
+  ...replacement,
 });
 
 export type PurchaseBody = typeof purchaseBody extends Reader<infer T> ? T : never;
@@ -90,6 +92,7 @@ export function purchaseFromBody(call: LedgerCall, body: PurchaseBody): Purchase
       expenseAccountId: terms.expense_account_id,
     })),
     keepsCount: body.keeps_count,
+    replaces: replacedBy(body),
     papers: { due_date: body.due_date, supplier_bill_no: body.supplier_bill_no, notes: body.notes },
   } satisfies Whole<Purchase, 'pharmacyPolicy' | 'enteredAt'>;
 }

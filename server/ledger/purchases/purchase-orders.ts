@@ -8,6 +8,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { warnOfSameGoods } from '../money/double-recordings.ts';
 import {
   documentOf,
   followersOf,
@@ -243,6 +244,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
   };
   postPurchaseBill(call, bill);
   noteDelivery(call, order, { id, date, notes, lines });
+  warnOfSameGoods(call, id);
   return { id, replayed: false };
 }
 

@@ -23,9 +23,10 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted, postPurchase, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { warnOfDouble } from '../money/double-recordings.ts';
-import { ownPayments } from '../money/payments.ts';
+import { tellOwnPayments } from '../money/payments.ts';
 import { paidOf } from '../money/settlements.ts';
 import { postingOf, purchaseRuleOn } from '../posting.ts';
+import { rightNumber, standsAlone } from '../replacements.ts';
 import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { bringIn } from '../stock/late-moves.ts';
@@ -229,7 +230,9 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     due_date = null,
     supplier_bill_no = null,
     notes = null,
-  } = readDetails<Details>(call, purchaseId);
+    tax_code = 'STD',
+    line_codes = [],
+  } = readDetails<Details & { tax_code: string; line_codes: string[] }>(call, purchaseId);
   const goods = book.all(
     `SELECT i.*, p.name, p.sku FROM purchase_items i JOIN products p ON p.id = i.product_id
      WHERE i.purchase_id = ? ORDER BY i.line_no`,
@@ -251,7 +254,11 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     supplier_bill_no,
     notes,
     /** What was paid for it alone. */
-    own_payments: ownPayments(call, 'purchase', purchaseId).map(({ id }) => ({ id })),
+    own_payments: tellOwnPayments(call, 'purchase', purchaseId),
+    tax_code,
+    // The form, which enters it rightly, taxes all lines alike.
+    stands_alone: new Set(line_codes).size < 2 && standsAlone(call, 'purchase', purchaseId),
+    replaced_by: rightNumber(call, 'purchase', purchaseId),
     items: [
       ...goods.map((line) => {
         const qty = quantityText(BigInt(Number(line.qty_scaled)));

@@ -3,8 +3,7 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
-import { asCounted, foundOfSale } from '../stock/counted-since.ts';
-import { LATE } from '../stock/late-moves.ts';
+import { changeAwaited } from '../stock/counts.ts';
 import { billingsOf } from './billing.ts';
 import type { CustomerOrder } from './customer-orders.ts';
 import { firstOf, freeDelivered, gather, openDeliveries } from './delivered-goods.ts';
@@ -49,6 +48,11 @@ export function salesApart(call: LedgerCall, order: CustomerOrder): SaleApart[] 
   });
 }
 
+const momentOfSale = ({ book }: LedgerCall, saleId: string): number => {
+  const sql = "SELECT MIN(server_moment) AS at FROM stock_movements WHERE source_type = 'sale' AND source_id = ?";
+  return Number(book.get(sql, [saleId])?.at);
+};
+
 /**
  * The person says that such a sale was the bill for what was delivered: it is charged already, and has left the stock. False if
  * that was known.
@@ -74,11 +78,12 @@ export function billedApart(call: LedgerCall, order: CustomerOrder, saleId: stri
   });
   const [lines, goods] = [parts.map(({ taken }) => taken), parts.map((part) => part.goods)];
   const date = reversalDay(call, sale.date);
-  const found = foundOfSale(call, saleId, sale.goods);
   gather(call, goods.flat(), { date, placeId: sale.placeId, reason: order.number });
   keepBilled(call, saleId, lines, priceOfPart(call, lines, order, { rules, invoiced, further: 0n }), goods);
   insert(call.book, 'server_billings', { sale_id: saleId, kind: order.kind, source_id: order.id });
-  // The stock stays as it was counted.
-  asCounted(call, LATE, found, () => freeDelivered(call, order.id));
+  freeDelivered(call, order.id);
+  // They had left once when somebody counted, and not twice.
+  const awaited = Array.from(sale.goods, ([productId, { qty }]) => ({ productId, placeId: sale.placeId, moved: -qty }));
+  changeAwaited(call, awaited, momentOfSale(call, saleId));
   return true;
 }

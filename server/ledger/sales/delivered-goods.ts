@@ -87,13 +87,16 @@ export const fromKept = ({ product_id: productId, place_id: placeId, qty }: Kept
   qty: qtyToScaled(qty),
 });
 
+/** Later than any document. */
+const ALWAYS = '9999-12-31';
+
 /** What the invoices of an order took that stand, the first one first. */
-export const billedParts = ({ book }: Pick<LedgerCall, 'book'>, orderId: string) =>
+export const billedParts = ({ book }: Pick<LedgerCall, 'book'>, orderId: string, until = ALWAYS) =>
   book
     .all(
       `SELECT s.id, s.warehouse_id FROM server_billings b JOIN sales s ON s.id = b.sale_id
-       WHERE b.kind = 'customer_po' AND b.source_id = ? AND s.status <> 'void' ORDER BY b.rowid`,
-      [orderId],
+       WHERE b.kind = 'customer_po' AND b.source_id = ? AND s.status <> 'void' AND s.sale_date <= ? ORDER BY b.rowid`,
+      [orderId, until],
     )
     .map(({ id, warehouse_id }) => {
       const { order_lines = [], order_at } = readDetails<Billed>({ book }, String(id));
@@ -106,21 +109,42 @@ interface Billed {
   readonly order_at: readonly KeptSpan[];
 }
 
-export const billedLines = (call: Pick<LedgerCall, 'book'>, orderId: string) =>
-  billedParts(call, orderId).flatMap(({ lines }) => lines);
+export const billedLines = (...of: Parameters<typeof billedParts>) => billedParts(...of).flatMap(({ lines }) => lines);
 
 /** What of each line was delivered and not invoiced, by the place that it has left from. What left first comes first. */
-export function openDeliveries(call: Pick<LedgerCall, 'book'>, orderId: string): ReadonlyMap<string, PlacedGoods[]> {
+export function openDeliveries(
+  call: Pick<LedgerCall, 'book'>,
+  orderId: string,
+  until = ALWAYS,
+): ReadonlyMap<string, PlacedGoods[]> {
   const open = new Map<string, PlacedGoods[]>();
-  for (const { lineId, ...goods } of deliveriesOf(call, orderId)) {
+  for (const { lineId, ...goods } of deliveriesOf(call, orderId, until)) {
     open.set(lineId, [...(open.get(lineId) ?? []), goods]);
   }
-  for (const { line_id: lineId, places } of billedLines(call, orderId)) {
+  for (const { line_id: lineId, places } of billedLines(call, orderId, until)) {
     for (const { place_id: placeId, qty } of places) {
       open.set(lineId, without(open.get(lineId) ?? [], placeId, qtyToScaled(qty)));
     }
   }
   return open;
+}
+
+/** What of each product had left a place with orders by the end of an earlier day, and was invoiced only later. */
+export function deliveredThen(
+  call: Pick<LedgerCall, 'book'>,
+  placeId: string,
+  day: string,
+): ReadonlyMap<string, bigint> {
+  const orders = call.book.all(
+    `SELECT order_id AS id FROM server_delivered_goods UNION
+     SELECT b.source_id FROM server_billings b JOIN sales s ON s.id = b.sale_id WHERE b.kind = 'customer_po' AND s.sale_date > ?`,
+    [day],
+  );
+  const delivered = new Map<string, bigint>();
+  for (const part of orders.flatMap(({ id }) => [...openDeliveries(call, String(id), day).values()].flat())) {
+    if (part.placeId === placeId) delivered.set(part.productId, (delivered.get(part.productId) ?? 0n) + part.qty);
+  }
+  return delivered;
 }
 
 /** Takes a quantity off what has left from a place, and what isn't there off the others. */

@@ -12,6 +12,8 @@ import {
   deliveredOf,
   postChallan,
 } from '../stock/challans.ts';
+import { changeAwaited } from '../stock/counts.ts';
+import { taken, toldOrUsual } from '../stock/late-moves.ts';
 import { placeNamed } from '../stock/stock.ts';
 import type { Voided } from '../voids.ts';
 import { type CustomerOrder, keepDeliveryStatus, type OrderContent } from './customer-orders.ts';
@@ -76,7 +78,7 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, delivery: O
   const { partyId: customerId, number } = order;
   // Of other orders the goods leave the stock with their sale.
   const isAwaited = order.kind === 'customer_po' && order.currency === call.tenant.currency;
-  postChallan(call, {
+  const { replayed } = postChallan(call, {
     id,
     date,
     customerId: customerId ?? undefined,
@@ -88,6 +90,10 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, delivery: O
   });
   keepDeliveryStatus(call, order);
   keepDelivered(call, order.id);
+  if (!isAwaited || replayed) return;
+  // What was counted since then had left already.
+  const moves = taken(call, placeNamed(call, papers.warehouse), goods);
+  changeAwaited(call, moves, toldOrUsual(call, { id, day: date, moves }));
 }
 
 /** Takes back a note that was written down wrongly. What of an order is invoiced has left for good. */

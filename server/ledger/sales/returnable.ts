@@ -96,6 +96,8 @@ export function keepPurchaseTaxes(
   taxCode: string | null | undefined,
 ): void {
   keepLineTaxes(call, purchaseId, { lines });
+  // Most are bought under the usual one, and it isn't kept.
+  if (taxCode && taxCode !== 'STD') keepDetails(call, purchaseId, { tax_code: taxCode });
   const codes = lines.map(({ item }) => item.taxCode || taxCode || 'STD');
   if (codes.some((code) => classOf(code) !== 'taxable')) {
     keepDetails(call, purchaseId, { line_codes: codes } satisfies Partial<LineFigures>);

@@ -35,8 +35,9 @@ import type { Reversal } from '../reversals.ts';
 import { brought, type Entered, postEntered, taken } from '../stock/late-moves.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../stock/stock-adjustments.ts';
-import { costOfReturned, costOfUndone, unitCostOf } from '../stock/stock-cost.ts';
+import { costNow, unitCostOf } from '../stock/stock-cost.ts';
 import { moveStock, readGoods } from '../stock/stock-moves.ts';
+import { earlier } from '../stock/timeline.ts';
 import type { Voided } from '../voids.ts';
 import { fromKept, gather, type KeptGoods, returnedTo, sendHome, toKeep } from './delivered-goods.ts';
 import {
@@ -101,7 +102,8 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   const document = findDocument(call, source.kind, source.id);
   // Damaged goods weren't counted with the others.
   if (!document || isSpoilt) return post();
-  const placeId = placeOfReturn(call, document, []);
+  const leaving = items.map(({ productId, qty }) => ({ productId, qty: qtyToScaled(qty) }));
+  const placeId = placeOfReturn(call, document, source.kind === 'sale' ? [] : leaving);
   if (source.kind === 'sale') {
     const moves = brought(call, placeId, items);
     return postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true }, post);
@@ -137,7 +139,7 @@ function postGoods(call: LedgerCall, goods: GoodsReturn): Posted {
   }
   const placeId = placeOfReturn(call, document, isSale ? [] : items);
   const goodsThen = isSale ? linesOfSale(call, document) : linesOfPurchase(call, document);
-  const lines = returnedLines(call, { id, source, placeId }, items, goodsThen);
+  const lines = returnedLines(call, { source, placeId }, items, goodsThen);
   const returned = returnedBefore(call, source.id);
   const home =
     isSale && !isSpoilt
@@ -279,9 +281,13 @@ function placeOfReturn(
   const own = book.get("SELECT id FROM warehouses WHERE id = ? AND active = 1 AND sync_state <> 'deleted'", [
     document.warehouse_id ?? null,
   ]);
-  const isThere = ({ productId, qty }: (typeof leaving)[number]) =>
-    !readGoods(call, productId).isCounted || localStockOnHandScaled(book, productId, String(own?.id)) >= qty;
-  return own && leaving.every(isThere) ? String(own.id) : mainPlace(call);
+  const lieIn = (placeId: string) =>
+    leaving.every(
+      ({ productId, qty }) =>
+        !readGoods(call, productId).isCounted || localStockOnHandScaled(book, productId, placeId) >= qty,
+    );
+  const main = mainPlace(call);
+  return own && (lieIn(String(own.id)) || !lieIn(main)) ? String(own.id) : main;
 }
 
 interface ReturnedLine extends ReturnableLine {
@@ -292,7 +298,7 @@ interface ReturnedLine extends ReturnableLine {
 
 function returnedLines(
   call: LedgerCall,
-  { id, source, placeId }: Pick<GoodsReturn, 'id' | 'source'> & { readonly placeId: string },
+  { source, placeId }: Pick<GoodsReturn, 'source'> & { readonly placeId: string },
   items: readonly { productId: string; qty: bigint }[],
   sold: readonly ReturnableLine[],
 ): ReturnedLine[] {
@@ -320,7 +326,7 @@ function returnedLines(
     // Rounded apart, price and tax would give back a coin more than was paid.
     const paidMinor = part(line.netMinor + line.taxMinor);
     const taxMinor = paidMinor === 0n ? 0n : part(line.taxMinor);
-    const undoing = { undone: source.id, drawnBy: id };
+    const of = earlier(call.book, productId, source.id);
     return {
       ...line,
       qty,
@@ -328,10 +334,7 @@ function returnedLines(
       taxMinor,
       taxedMinor: line.taxedMinor && part(line.taxedMinor),
       costMinor,
-      movedMinor:
-        source.kind === 'sale'
-          ? costOfReturned(call, source.id, productId, qty)
-          : costOfUndone(call, { productId, placeId }, { ...undoing, qty, broughtMinor: costMinor }),
+      movedMinor: costNow(call, { productId, placeId }, { kind: 'sold', qty: source.kind === 'sale' ? qty : -qty, of }),
       isCounted: readGoods(call, productId).isCounted,
     };
   });

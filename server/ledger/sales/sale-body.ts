@@ -23,6 +23,7 @@ import type { MoneyAccount } from '../money/bank-accounts.ts';
 import { isCash, moneySource, needCurrency } from '../money/money-source.ts';
 import { needUsualRate } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
+import { replacedBy, replacement } from '../replacements.ts';
 import { countAnswer } from '../stock/counted-since.ts';
 import { needCheckedRate } from '../tax/checked-rates.ts';
 import { needTaxCode, taxRates } from '../tax/tax-rates.ts';
@@ -76,6 +77,7 @@ export const saleBody = record({
   payment_splits: optional(splits),
   notes: optional(text(2000)),
   keeps_count: countAnswer,
+  ...replacement,
 });
 
 type Read<R> = R extends Reader<infer T> ? T : never;
@@ -133,6 +135,7 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     serviceLines,
     receipt: receiptOf(call, body),
     keepsCount: body.keeps_count,
+    replaces: replacedBy(body),
   } satisfies Whole<
     OfflineSale,
     'calculationVersion' | 'hasLineDiscounts' | 'taxCode' | 'priceMode' | 'taxMinor' | 'pharmacyPolicy'

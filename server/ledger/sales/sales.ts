@@ -11,8 +11,9 @@ import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter, tellTotals } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { ownPayments } from '../money/payments.ts';
+import { tellOwnPayments } from '../money/payments.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
+import { rightNumber, standsAlone } from '../replacements.ts';
 import { settledOf } from '../stock/challans.ts';
 import { everyTaxRate } from '../tax/tax-rates.ts';
 import { type TaxSnapshot, taxSnapshotOf } from '../tax/tax-snapshot.ts';
@@ -108,11 +109,9 @@ export function readSale(call: LedgerCall, saleId: string) {
     /** The part of what is paid that returns, credit notes and write-offs took off. */
     credited_exact: money(credited?.minor),
     /** What is taken back together with the sale. */
-    own_payments: ownPayments(call, 'sale', saleId).map(({ id, payment_no, amount_minor }) => ({
-      id,
-      payment_no,
-      amount: money(amount_minor),
-    })),
+    own_payments: tellOwnPayments(call, 'sale', saleId),
+    stands_alone: standsAlone(call, 'sale', saleId),
+    replaced_by: rightNumber(call, 'sale', saleId),
     /** The till or bank account that has the money of a customer whom nobody knows. */
     paid_into: row.customer_id === null ? (paidLine(call, { kind: 'sale', id: saleId })?.account_id ?? null) : null,
     customer_name: row.customer_name ?? guestsOf(call, saleId),

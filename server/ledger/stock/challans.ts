@@ -224,17 +224,19 @@ export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): Re
   return delivered;
 }
 
-/** What left for an order, one by one, each with the place that it has left from; what left first comes first. */
-export const deliveriesOf = (call: Pick<LedgerCall, 'book'>, orderId: string) =>
+/** What left for an order up to a day, one by one, each with the place that it has left from; what left first comes first. */
+export const deliveriesOf = (call: Pick<LedgerCall, 'book'>, orderId: string, until: string) =>
   followersOf<ChallanContent>(call, 'delivery_challan', orderId)
     .reverse()
-    .flatMap(({ status, content }) =>
-      (status === 'void' ? [] : content.items).map(({ order_line_id: lineId = '', product_id: productId, qty }) => ({
-        lineId,
-        productId,
-        placeId: content.warehouse_id,
-        qty: qtyToScaled(qty),
-      })),
+    .flatMap(({ status, date, content }) =>
+      (status === 'void' || date > until ? [] : content.items).map(
+        ({ order_line_id: lineId = '', product_id: productId, qty }) => ({
+          lineId,
+          productId,
+          placeId: content.warehouse_id,
+          qty: qtyToScaled(qty),
+        }),
+      ),
     );
 
 export const challansOf = (call: LedgerCall, orderId: string) =>

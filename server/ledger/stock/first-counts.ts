@@ -1,29 +1,10 @@
-import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type SoldItem, soldAs } from '../../../public/shared/own-codes.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Migration } from '../../store/migrations.ts';
-import { openedWith, postOpeningStock } from '../accounts/openings.ts';
-import { reversalDay } from '../accounts/reversal-day.ts';
-import { keepDetails, readDetails } from '../document-details.ts';
-import { type LedgerCall, stamp } from '../feed.ts';
+import { openedWith } from '../accounts/openings.ts';
+import type { LedgerCall } from '../feed.ts';
 import type { Listed } from '../imports/barcodes.ts';
-import type { ShelfMove } from './counted-since.ts';
-import { unitCostOf } from './stock-cost.ts';
-
-/** The first count of each product, with the clock stamp of that moment. */
-export const firstCountsMigration: Migration = {
-  id: '2026-12-30 first counts',
-  sql: `
-    CREATE TABLE server_first_counts (
-      product_id TEXT PRIMARY KEY,
-      qty INTEGER NOT NULL,
-      unit_cost_minor INTEGER NOT NULL,
-      day TEXT NOT NULL,
-      hlc TEXT NOT NULL
-    ) WITHOUT ROWID;`,
-};
+import { keepCount } from './counts.ts';
+import { postLateCosts } from './late-costs.ts';
 
 /** Whether a product was sold, or only entered, and nobody has said yet how much of it there is. */
 export const isUncounted = ({ book, tenant }: LedgerCall, productId: string): boolean =>
@@ -72,7 +53,7 @@ export function soldByName({ book, tenant }: LedgerCall): (entered: Listed) => S
   };
 }
 
-export interface FirstCount {
+interface FirstCount {
   readonly productId: string;
   /** How much was counted, in ten-thousandths. */
   readonly qty: bigint;
@@ -82,25 +63,23 @@ export interface FirstCount {
 }
 
 /**
- * Remembers the first count of a product. What was sold before it was there when the book began, too, and becomes opening stock
- * of its own, at the cost that was charged for it, so that the stock ends at what was counted.
+ * Remembers the first count of a product, whose opening stock was just posted. What was sold before it was there when the book began,
+ * too, so the stock ends at what was counted.
  */
-export function keepFirstCount(call: LedgerCall, count: FirstCount): void {
-  const { book, tenant, today } = call;
-  const { productId, unitCostMinor, date } = count;
-  const gone = book.all(
-    `SELECT product_id, warehouse_id, -SUM(qty_delta_scaled) AS qty, -SUM(total_cost_minor) AS charged FROM stock_movements
-     WHERE tenant_id = ? AND product_id = ? AND source_type <> 'opening_balance' AND sync_state <> 'deleted'
-       AND (movement_date < ? OR ?) GROUP BY warehouse_id HAVING SUM(qty_delta_scaled) < 0`,
-    [tenant.id, productId, date, Number(date >= today)],
+export function keepFirstCount(call: LedgerCall, { productId, qty, unitCostMinor, date: day }: FirstCount): void {
+  const opening = call.book.get(
+    `SELECT warehouse_id, source_id FROM stock_movements WHERE product_id = ? AND movement_type = 'opening_stock'
+     ORDER BY rowid DESC LIMIT 1`,
+    [productId],
   );
-  for (const row of gone) {
-    const charged = BigInt(Number(row.charged));
-    const unit_cost_minor = charged > 0n ? unitCostOf(charged, BigInt(Number(row.qty))) : unitCostMinor;
-    openMore(call, { ...row, unit_cost_minor, day: date });
-  }
-  noteFirstCount(call, count);
+  const [placeId, sourceId] = [String(opening?.warehouse_id), String(opening?.source_id)];
+  keepCount(call, { productId, placeId, sourceId, day, qty, unitCostMinor });
+  if (hasMoved(call, productId, sourceId)) postLateCosts(call);
 }
+
+const hasMoved = ({ book }: LedgerCall, productId: string, openingId: string): boolean =>
+  book.get('SELECT 1 FROM stock_movements WHERE product_id = ? AND source_id <> ? LIMIT 1', [productId, openingId]) !==
+  undefined;
 
 /** Refuses to count goods first that were bought or made before: they would be in the stock twice. */
 export function needFirst({ book, tenant }: LedgerCall, productId: string, name: string, date: string): void {
@@ -117,87 +96,8 @@ export function needFirst({ book, tenant }: LedgerCall, productId: string, name:
   ]);
 }
 
-/** Remembers when a product was counted first, for sales before that moment of which the server hears only later. */
-export function noteFirstCount(call: LedgerCall, { productId, qty, unitCostMinor, date }: FirstCount): void {
-  call.book.run('INSERT OR REPLACE INTO server_first_counts VALUES (?, ?, ?, ?, ?)', [
-    productId,
-    exactToNumber(qty, 'A quantity'),
-    unitCostMinor,
-    date,
-    date >= call.today ? stamp(call) : '',
-  ]);
-}
-
-/** The count was taken back: the next one is the first. */
-export const forgetFirstCount = ({ book }: LedgerCall, productId: string): void =>
-  book.run('DELETE FROM server_first_counts WHERE product_id = ?', [productId]);
-
 /** Whether the first count of a product was this one, in ten-thousandths: a list may come again, or from two devices. */
 export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): boolean {
-  const first = call.book.get('SELECT qty FROM server_first_counts WHERE product_id = ?', [productId]);
-  return openedWith(call, productId) === qty || (first !== undefined && BigInt(Number(first.qty)) === qty);
-}
-
-/** What had moved on a day, by a moment as devices stamp it, and was counted for the first time only since: what that lacks. */
-export const countedFirstSince = (
-  { book }: LedgerCall,
-  moves: readonly ShelfMove[],
-  { day, moment }: { readonly day: string; readonly moment: string },
-): readonly SqlRow[] =>
-  moves.flatMap(({ productId, placeId, moved }) =>
-    book
-      .all(
-        `SELECT product_id, unit_cost_minor, day FROM server_first_counts
-         WHERE product_id = ?1 AND iif(hlc = '', day > ?2, hlc > ?3)`,
-        [productId, day, moment],
-      )
-      .map((count) => ({ ...count, warehouse_id: placeId, qty: Number(moved) })),
-  );
-
-/**
- * Corrects the opening stock for what had moved before the first count of its goods. What was sold was there when the book began, and
- * must be there before it can go; what had come in was counted already.
- */
-export function asOpened<T>(call: LedgerCall, documentId: string, moved: readonly SqlRow[], work: () => T): T {
-  const opened = moved.map((row): SqlRow => ({ ...row, day: reversalDay(call, String(row.day)) }));
-  const open = (isGone: boolean) => {
-    for (const row of opened) if (Number(row.qty) > 0 === isGone) openMore(call, row);
-  };
-  open(true);
-  const answer = work();
-  open(false);
-  if (opened.length > 0) keepDetails(call, documentId, { opened_before: opened } satisfies OpenedBefore);
-  return answer;
-}
-
-/** What a document that had moved before the first count has changed of the opening stock. */
-interface OpenedBefore {
-  readonly opened_before: readonly SqlRow[];
-}
-
-/** Takes that back with the document, which never moved anything: what had come must be there before it can go. */
-export function closeMovedBefore(call: LedgerCall, documentId: string, went: 'gone' | 'come'): void {
-  const { opened_before: opened = [] } = readDetails<OpenedBefore>(call, documentId);
-  const isNow = ({ qty }: SqlRow) => Number(qty) < 0 === (went === 'gone');
-  const now = opened.filter(isNow);
-  for (const row of now) {
-    openMore(call, { ...row, qty: -Number(row.qty), day: reversalDay(call, String(row.day)) });
-  }
-  const opened_before = opened.filter((row) => !isNow(row));
-  if (now.length > 0) keepDetails(call, documentId, { opened_before } satisfies OpenedBefore);
-}
-
-function openMore(call: LedgerCall, { product_id, warehouse_id, qty, unit_cost_minor, day }: SqlRow): void {
-  postOpeningStock(call, uuidv7(), {
-    date: String(day),
-    placeId: String(warehouse_id),
-    isMore: true,
-    items: [
-      {
-        productId: String(product_id),
-        qty: quantityText(BigInt(Number(qty))),
-        unitCostMinor: Number(unit_cost_minor),
-      },
-    ],
-  });
+  const counted = 'SELECT 1 FROM server_counts WHERE product_id = ? AND is_first AND qty = ?';
+  return openedWith(call, productId) === qty || call.book.get(counted, [productId, qty]) !== undefined;
 }

@@ -1,6 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
@@ -10,11 +11,8 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followingMaterial, workAccountOf } from '../production/made-goods.ts';
-import { nextAhead } from './far-ahead.ts';
-import { settleRest, takeStep } from './goods-ahead.ts';
-import { reprice } from './repricing.ts';
+import { IN_A_STEP, nextUnsettled, settleCosts, settleProduct } from './settling.ts';
 import { unitCostOf } from './stock-cost.ts';
-import { countMovements, moveCost } from './stock-layers.ts';
 
 /** Assigns lots and posts late costs. Belongs at the end of each transaction that may have moved goods. */
 export function settleMoves(call: LedgerCall): void {
@@ -32,22 +30,15 @@ export function postLateCosts(call: LedgerCall): void {
   const others = new Map<string, MovedGoods>();
   const followMaterial = followingMaterial(call);
   for (;;) {
-    countMovements(book);
+    settleCosts(call);
     const late = book.all(
-      `SELECT m.rowid AS at, m.*, l.more, l.is_followed FROM (
-         SELECT movement_id, SUM(cost_minor) AS more, is_followed, MIN(rowid) AS place FROM server_late_costs
-         GROUP BY movement_id, is_followed HAVING SUM(cost_minor) <> 0
+      `SELECT m.rowid AS at, m.*, l.more FROM (
+         SELECT movement_id, SUM(cost_minor) AS more, MIN(rowid) AS place FROM server_late_costs
+         GROUP BY movement_id HAVING SUM(cost_minor) <> 0
        ) l JOIN stock_movements m ON m.id = l.movement_id ORDER BY l.place`,
     );
     book.run('DELETE FROM server_late_costs');
     if (late.length === 0) break;
-    const grown = new Map<string, Map<string, bigint>>();
-    for (const { id, product_id, is_followed, more } of late) {
-      if (is_followed === 1) continue;
-      const ofProduct = grown.get(String(product_id)) ?? new Map<string, bigint>();
-      grown.set(String(product_id), ofProduct.set(String(id), BigInt(Number(more))));
-    }
-    for (const [productId, movements] of grown) reprice(book, productId, movements);
     const unborne = followMaterial(late.filter(({ source_type }) => source_type === 'production_issue'));
     for (const movement of late) {
       const more = BigInt(Number(movement.more));
@@ -68,16 +59,32 @@ export function postLateCosts(call: LedgerCall): void {
 /** Does the next step for goods that thousands of sales wait for. */
 export function settleNext(call: LedgerCall): void {
   call.book.transaction(() => {
-    const productId = nextAhead(call.book);
+    const productId = nextUnsettled(call.book);
     if (productId === undefined) return;
-    takeStep(call.book, productId);
+    settleProduct(call, productId, IN_A_STEP);
     postLateCosts(call);
   });
 }
 
+/** Takes over what a device has done. What it leaves of the costs of late sales is worked out once, at the end. */
+export function settlingOnce<T>(call: LedgerCall, work: () => T): T {
+  const waiting = () =>
+    call.book.all('SELECT product_id AS id FROM server_unsettled WHERE is_long').map(({ id }) => String(id));
+  const before = new Set(waiting());
+  const done = work();
+  const own = waiting().filter((id) => !before.has(id));
+  if (own.length > 0) {
+    call.book.transaction(() => {
+      for (const id of own) settleProduct(call, id);
+      postLateCosts(call);
+    });
+  }
+  return done;
+}
+
 /** Posts now what would follow in steps, so that a period that is about to close has all costs of its sales. */
 export function settleAll(call: LedgerCall): void {
-  for (let id = nextAhead(call.book); id !== undefined; id = nextAhead(call.book)) settleRest(call.book, id);
+  for (let id = nextUnsettled(call.book); id !== undefined; id = nextUnsettled(call.book)) settleProduct(call, id);
   postLateCosts(call);
 }
 
@@ -189,7 +196,7 @@ function postCost(call: LedgerCall, { type, id, productId, from, isIn, more, isL
   if (!other) return;
   const date = reversalDay(call, from);
   // With this source, the entry is reversed together with its document.
-  const source = { type: `${type}_cogs`, id };
+  const source = { type: `${type === 'stock_count' ? 'stock_adjustment' : type}_cogs`, id };
   postDifference(call, { date, more, other, reference: referenceOf(call, type, id), source });
   moveCost(call.book, productId, { from, to: date, costMinor: more });
 }
@@ -231,6 +238,10 @@ function accountOf(
   if (type === 'opening_balance') return AccountCode.OpeningBalanceEquity;
   if (type === 'production_issue' || type === 'production_completion')
     return workAccountOf(call, type, id) ?? AccountCode.CostOfGoodsSold;
+  if (type === 'stock_count') {
+    const count = call.book.get('SELECT 1 FROM server_counts WHERE source_id = ? AND is_first', [id]);
+    return count ? AccountCode.OpeningBalanceEquity : AccountCode.InventoryAdjustment;
+  }
   if (type !== 'stock_adjustment') return AccountCode.CostOfGoodsSold;
   // A first count is posted against 3900, as goods that were there when the book began.
   const opened = call.book.get(
@@ -248,4 +259,19 @@ function accountOf(
 interface FirstGoods {
   readonly is_opening?: boolean;
   readonly items?: readonly { readonly product_id: string; readonly is_first?: boolean }[];
+}
+
+/**
+ * Costs that the ledger has on another day than the stock movement, so that the stock's value at the end of a day agrees with the
+ * ledger.
+ */
+function moveCost(
+  book: SqliteLike,
+  productId: string,
+  { from, to, costMinor }: { readonly from: string; readonly to: string; readonly costMinor: bigint },
+): void {
+  if (from === to) return;
+  const common = { product_id: productId };
+  insert(book, 'server_moved_costs', { ...common, day: from, cost_minor: -costMinor });
+  insert(book, 'server_moved_costs', { ...common, day: to, cost_minor: costMinor });
 }

@@ -1,44 +1,40 @@
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import {
-  countsSince,
+  countsSince as countsSinceBill,
   FOUND_MORE,
+  mayBeDelivery,
   quantityOfEach,
   WERE_COUNTED,
 } from '../../../packages/database/offline/typed-late.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDay, businessDaySpan } from '../../../packages/shared/business-day.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { decodeHlc, encodeHlc } from '../../../packages/shared/hlc.ts';
 import type { Call } from '../../http/route.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
-import {
-  asCounted,
-  askOfCount,
-  countedWhen,
-  type Miscounted,
-  openedWrongly,
-  type ShelfMove,
-  TAKEN_BACK,
-} from './counted-since.ts';
-import { asOpened, countedFirstSince } from './first-counts.ts';
+import { postInstead } from '../replacements.ts';
+import { askOfCount } from './counted-since.ts';
+import { BEFORE, countsSince, followAwaited, makeRoom, type ShelfMove } from './counts.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
+import { needOpening } from './stock-openings.ts';
+import { lastMoment, momentOf, noteReplaced, tellMoment } from './timeline.ts';
 
 /** What somebody enters, or a device reports, and what it moves. The stock may have been counted since. */
 export interface Entered {
   readonly id: string;
   readonly day: string | null | undefined;
   readonly moves: readonly ShelfMove[];
-  /** Whether a count had seen it already, as the person says; null where somebody enters it who can be asked. */
+  /** Whether it happened before the stock was counted, as the person says; null where somebody enters it who can be asked. */
   readonly keepsCount?: boolean | null | undefined;
   /** When it was entered on a device, if not now: as devices stamp it. */
   readonly enteredAt?: string | undefined;
   /** Its date is that on which the goods moved. A bill often gets that of the day on which it is typed. */
   readonly isDated?: boolean;
-  /** No goods come from outside or leave, so the opening stock isn't made up for them. */
-  readonly isInternal?: boolean;
 }
 
 /** What lines take out of a place, the main one if none is named. */
@@ -55,16 +51,42 @@ export function taken(
 export const brought = (...of: Parameters<typeof taken>): ShelfMove[] =>
   taken(...of).map((move) => ({ ...move, moved: -move.moved }));
 
-export const LATE = 'Entered after it was counted';
-
 /**
- * Posts what moves goods. What a count had seen before it was entered is in the stock once, which ends at what was counted: goods that
- * the count had missed are put back first, and what it had found too early goes.
+ * Posts what moves goods, at the moment at which it happened. What counts have found follows from it, so the stock stays as it was
+ * counted since.
  */
 export function postEntered<Done>(call: LedgerCall, entered: Entered, post: () => Done): Done {
-  const { id } = entered;
-  const late = isPosted(call, id) ? undefined : lateOf(call, entered);
-  return late ? asOpened(call, id, late.opened, () => asCounted(call, LATE, late.seen, post, id)) : post();
+  const { id, moves, enteredAt } = entered;
+  if (isPosted(call, id)) return post();
+  const counted = moves.filter(({ productId }) => readGoods(call, productId).isCounted);
+  const usual = usualMoment(call, entered);
+  const told = toldMoment(call, { ...entered, moves: counted }, usual);
+  const at = told ?? usual;
+  if (told !== undefined || enteredAt) tellMoment(call.book, id, at);
+  makeRoom(call, counted, at);
+  return followAwaited(
+    call,
+    counted.map((move) => ({ ...move, at })),
+    post,
+  );
+}
+
+/** By its date and the moment at which it was entered: as a device has stamped it, or after all that was known then. */
+function usualMoment(
+  call: LedgerCall,
+  { day, enteredAt, moves }: Pick<Entered, 'day' | 'enteredAt' | 'moves'>,
+): number {
+  const at = momentOf(call, day ?? call.today, enteredAt);
+  if (enteredAt && dayEntered(call, enteredAt) === (day ?? call.today)) return at;
+  return Math.max(at, ...moves.map(({ productId }) => lastMoment(call.book, productId, at)));
+}
+
+/** The moment of what has left on an order. It moves nothing in the stock that could tell it later. */
+export function toldOrUsual(call: LedgerCall, entered: Pick<Entered, 'id' | 'day' | 'moves'>): number {
+  const told = call.book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [entered.id]);
+  const at = Number(told?.moment ?? usualMoment(call, entered));
+  tellMoment(call.book, entered.id, at);
+  return at;
 }
 
 const isPosted = ({ book }: LedgerCall, id: string): boolean =>
@@ -74,50 +96,99 @@ const isPosted = ({ book }: LedgerCall, id: string): boolean =>
     [id],
   ) !== undefined;
 
-/** What had seen already what is entered only now: stock counts, or the first count of other goods. */
-interface Late {
-  readonly seen: readonly Miscounted[];
-  readonly opened: ReturnType<typeof countedFirstSince>;
-}
-
 /**
- * No date proves that something moved before the stock was counted. So the person who enters it is asked. A bill may bear the date on
- * which it is typed: there they are asked only where counts had really found more than the books had, at least half of what came.
- * Opening stock is dated for itself: what was sold on an earlier day isn't in it.
+ * When something happened, where its date doesn't say it: the stock may have been counted on that very day, or a bill has the date on
+ * which it is typed. Undefined if it goes by its date and the moment at which it was entered.
  */
-function lateOf(
+function toldMoment(
   call: LedgerCall,
-  { moves, keepsCount: keeps, enteredAt, isDated, isInternal, ...entered }: Entered,
-): Late | undefined {
+  { moves, keepsCount, enteredAt, isDated, ...entered }: Entered,
+  now: number,
+): number | undefined {
+  const { book, tenant } = call;
+  // It takes the place of another one.
+  const known = book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [entered.id]);
+  if (known) return Number(known.moment);
   const day = entered.day ?? call.today;
-  const since = isDated ? day : countsSince(day);
-  const begin = isDated ? beginOf(call, day) : undefined;
-  const late = (seen: readonly Miscounted[], moment: string): Late => {
-    const others = moves.filter(({ productId }) => !seen.some((one) => one.productId === productId));
-    return { seen, opened: isInternal ? [] : countedFirstSince(call, others, { day, moment }) };
-  };
-  // What happens at this moment isn't asked about.
-  const isAsked = keeps || (keeps === null && !(isDated && day >= dayEntered(call, enteredAt)));
-  if (isAsked) {
-    // Where as much had come as had left, a count found nothing wrong.
-    const at = countedWhen(call, moves, { since, isSaid: keeps === true }) ?? begin;
-    // What waited on a device since before the count, the count had seen anyway.
-    const seen = at && !(enteredAt && at > enteredAt) ? missedBy(call, moves, since, at) : [];
-    const all = at && late(seen, begin ?? at);
-    if (all && (seen.length > 0 || (isDated && all.opened.some((row) => row.day === day)))) {
-      if (keeps) return all;
-      const came = !isDated && seen.every(({ qty }) => qty < 0n);
-      const opened = moves.filter(({ productId }) => all.opened.some((row) => row.product_id === productId));
-      const goods = [...seen, ...opened.map((one) => ({ ...one, qty: one.moved }))];
-      askOfCount(call, goods, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
-    }
+  if (keepsCount === undefined) return undefined;
+  const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime() * 1000;
+  const all = moves.map((move) => ({ ...move, counts: countsSince(book, move, since) }));
+  const counts = all.flatMap((move) => move.counts).sort((one, other) => Number(one.moment) - Number(other.moment));
+  const last = counts.at(-1);
+  if (!last) return undefined;
+  const lastDay = businessDay(new Date(Number(last.moment) / 1000 - 60_000), tenant.timezone);
+  // By its date it happened before the stock was counted.
+  if (now < Number(last.moment)) return keepsCount === false ? Number(last.moment) + 1 : undefined;
+  // What the counts had found too much of what came, or too little of what left.
+  const found = all.filter(({ moved, counts }) => {
+    const some = -sum(counts.map((count) => BigInt(Number(count.found))));
+    return some * moved > 0n && mayBeDelivery(some, moved);
+  });
+  const isOfThatDay = isDated && lastDay === day && day < dayEntered(call, enteredAt);
+  const wrong = all.flatMap((move) => takenBack(book, move, last));
+  const isAsked = isOfThatDay || (!isDated && found.length > 0);
+  const [instead] = wrong.slice(-1);
+  if (keepsCount === null && instead) {
+    const of = nameOf(book, instead);
+    const some = all.filter((move) => move.counts.length > 0);
+    askOfCount(call, some, ['{number} of {date} was taken back. Say whether this takes its place.', of], {
+      asks: 'instead',
+      of,
+    });
   }
-  const moment = (isAsked && begin) || enteredAt;
-  return moment ? late(enteredAt ? missedBy(call, moves, day, enteredAt) : [], moment) : undefined;
+  if (keepsCount === null && isAsked) {
+    const some = isOfThatDay ? all.filter((move) => move.counts.length > 0) : found;
+    const came = !isDated && some.every(({ moved }) => moved < 0n);
+    askOfCount(call, some, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
+  }
+  // Nobody is asked again whether something else was entered in its place.
+  if (keepsCount !== null) for (const id of wrong) noteReplaced(book, id);
+  if (!keepsCount) return undefined;
+  const each = all.flatMap(({ counts }) => {
+    const finds = counts.filter((count) => Number(count.found) !== 0);
+    return (finds.length > 0 ? finds : counts).slice(-1).map((count) => Number(count.moment));
+  });
+  return Math.min(...each) - BEFORE + 1;
 }
 
-const beginOf = ({ tenant }: LedgerCall, day: string): string =>
-  encodeHlc({ physical: businessDaySpan(day, tenant.timezone).start.getTime(), logical: 0, node: 'day' });
+/** Documents with such goods that were there when somebody counted, and taken back since: this may take the place of one of them. */
+const takenBack = (
+  book: SqliteLike,
+  { productId, placeId, moved }: ShelfMove,
+  { entered = null, moment }: SqlRow,
+): string[] =>
+  book
+    .all(
+      `SELECT DISTINCT source_id FROM stock_movements m WHERE product_id = ? AND warehouse_id = ? AND movement_type = 'reversal'
+         AND source_type <> 'stock_adjustment' AND qty_delta_scaled * ? > 0 AND hlc > ?
+         AND NOT EXISTS (SELECT 1 FROM server_told_moments t WHERE t.source_id = m.source_id AND is_replaced)`,
+      [productId, placeId, moved > 0n ? 1 : -1, entered],
+    )
+    .map(({ source_id }) => String(source_id))
+    .filter((id) => happenedAt(book, id) < Number(moment));
+
+/** When something was thought to have happened that was taken back. */
+function happenedAt(book: SqliteLike, id: string): number {
+  const document = book.get(
+    `SELECT hlc, NULL AS at FROM sales WHERE id = ?1 UNION ALL SELECT hlc, NULL FROM purchases WHERE id = ?1
+     UNION ALL SELECT NULL, created_at FROM server_documents WHERE id = ?1`,
+    [id],
+  );
+  const told = book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [id]);
+  return Number(
+    told?.moment ?? 1000 * (decodeHlc(String(document?.hlc))?.physical ?? Date.parse(String(document?.at))),
+  );
+}
+
+const nameOf = (book: SqliteLike, id: string) => {
+  const document = book.get(
+    `SELECT invoice_no AS number, sale_date AS date FROM sales WHERE id = ?1
+     UNION ALL SELECT bill_no, purchase_date FROM purchases WHERE id = ?1
+     UNION ALL SELECT number, document_date FROM server_documents WHERE id = ?1`,
+    [id],
+  );
+  return { number: String(document?.number), date: String(document?.date) };
+};
 
 const dayEntered = ({ now, tenant }: LedgerCall, enteredAt: string | undefined): string =>
   businessDay(enteredAt ? new Date(decodeHlc(enteredAt)?.physical ?? now) : now, tenant.timezone);
@@ -129,16 +200,20 @@ export function bringIn(
   enteredAt: string | undefined,
   post: () => Posted,
 ) {
-  const { id, purchaseDate: day, warehouseId, items, keepsCount } = purchase;
+  const { purchaseDate: day, warehouseId, items, keepsCount, replaces, supplierId: partyId } = purchase;
+  const id = String(purchase.id);
   const moves = brought(call, warehouseId, items);
-  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt }, post);
+  const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);
+  return replaces ? postInstead(call, 'purchase', { id, day, partyId, replaces }, enter) : enter();
 }
 
 /** Posts a sale. */
 export function takeOut(call: LedgerCall, sale: OfflineSale, enteredAt: string | undefined, post: () => Posted) {
-  const { id, saleDate: day, warehouseId, items, keepsCount } = sale;
+  const { saleDate: day, warehouseId, items, keepsCount, replaces, customerId: partyId } = sale;
+  const id = String(sale.id);
   const moves = taken(call, warehouseId, items ?? []);
-  return postEntered(call, { id: String(id), day, moves, keepsCount, enteredAt, isDated: true }, post);
+  const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true }, post);
+  return replaces ? postInstead(call, 'sale', { id, day, partyId, replaces }, enter) : enter();
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */
@@ -147,50 +222,22 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
     ? undefined
     : encodeHlc({ physical: now.getTime() - headers.waitedMs, logical: 0, node: 'page' });
 
-/**
- * Posts a change of the stock by hand. What broke or was found before a count, and is entered only now, the count had seen already;
- * and so it had what was typed wrongly of an opening stock.
- */
+/** Posts a change of the stock by hand. What was typed wrongly of an opening stock was so from the first day. */
 export function changeStock(
   call: LedgerCall,
   { keepsCount, ...change }: StockAdjustment & Pick<Entered, 'keepsCount'>,
 ): Posted {
   const post = () => postStockAdjustment(call, change);
   const { id, date: day, placeId, countedAt: enteredAt, isOpening, items } = change;
-  if (isOpening) {
-    // A repeat has changed what was counted already.
-    const wrong = findOwn(call, 'stock_adjustment', id) ? [] : openedWrongly(call, items, keepsCount);
-    return asCounted(call, TAKEN_BACK, wrong, post);
-  }
   const changes = items.flatMap(({ productId, delta: qty }) => (qty === undefined ? [] : [{ productId, qty }]));
   const moves = brought(call, placeId, changes);
-  return postEntered(call, { id, day, moves, keepsCount, enteredAt, isInternal: true }, post);
-}
-
-/** What the next count of each of these goods had missed, or found where they came. */
-function missedBy(call: LedgerCall, moves: readonly ShelfMove[], day: string, moment: string) {
-  return moves.flatMap((move) => {
-    const count = countAfter(call, move, moment, day);
-    return count && readGoods(call, move.productId).isCounted ? [{ ...count, ...move, qty: move.moved }] : [];
-  });
-}
-
-/** The first stock count in a place from a moment on. The very first of a product is left to `asOpened`. */
-function countAfter(
-  { book }: LedgerCall,
-  { productId, placeId }: { readonly productId: string; readonly placeId: string },
-  moment: string,
-  day: string,
-): Pick<Miscounted, 'countId' | 'date'> | undefined {
-  const count = book.get(
-    `SELECT d.id, d.document_date AS date FROM server_documents d JOIN server_document_details t ON t.id = d.id
-     WHERE d.kind = 'stock_adjustment' AND d.document_date >= ?1 AND d.status <> 'void'
-       AND t.details ->> '$.counted_at' >= ?2 AND d.content ->> '$.warehouse_id' = ?3
-       AND EXISTS (SELECT 1 FROM json_each(d.asked, '$.items') i
-         WHERE i.value ->> '$.productId' = ?4 AND i.value ->> '$.counted' IS NOT NULL)
-       AND NOT EXISTS (SELECT 1 FROM server_first_counts WHERE product_id = ?4 AND iif(hlc = '', day > ?1, hlc > ?2))
-     ORDER BY t.details ->> '$.counted_at' LIMIT 1`,
-    [day, moment, placeId, productId],
-  );
-  return count && { countId: String(count.id), date: String(count.date) };
+  if (!isOpening) return postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);
+  if (!findOwn(call, 'stock_adjustment', id)) {
+    for (const move of moves) {
+      const { sourceId } = needOpening(call, move.productId);
+      const at = call.book.get('SELECT moment FROM server_counts WHERE source_id = ? LIMIT 1', [sourceId])?.moment;
+      makeRoom(call, [move], Number(at ?? 0));
+    }
+  }
+  return post();
 }

@@ -4,12 +4,12 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { needOpeningRight } from '../accounts/openings.ts';
+import { changeCounted } from './counts.ts';
 import { postLateCosts } from './late-costs.ts';
 import { changeStock, type Entered } from './late-moves.ts';
-import { repriceReceipt } from './repricing.ts';
-import { readGoods, worthOf } from './stock-moves.ts';
-import { keepOpening, needOpening, type StockOpening } from './stock-openings.ts';
-import { correctTypedCost } from './typed-costs.ts';
+import { correctPrice } from './past-costs.ts';
+import { readGoods } from './stock-moves.ts';
+import { needOpening, type StockOpening } from './stock-openings.ts';
 
 interface Wanted extends Pick<Entered, 'keepsCount'> {
   /** In ten-thousandths. */
@@ -27,10 +27,7 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
   if (unitCostMinor <= 0) {
     refuse(422, 'COST_REQUIRED', 'Write what one of them cost you: the books need it for the stock you have now.');
   }
-  if (unitCostMinor !== opening.unitCostMinor) {
-    reprice(call, opening, unitCostMinor);
-    keepOpening(call, { ...opening, unitCostMinor });
-  }
+  if (unitCostMinor !== opening.unitCostMinor) reprice(call, opening, unitCostMinor);
   const change = qty - opening.qty;
   if (change === 0n) return true;
   changeStock(call, {
@@ -76,20 +73,12 @@ const hasMoved = ({ book, tenant }: Call, productId: string, { isIn = false } = 
   ) !== undefined;
 
 /** Changes the cost of the opening stock, and of what has left of it. What was sold before it at another cost keeps that. */
-function reprice(call: Call, { productId, unitCostMinor: wrong }: StockOpening, unitCostMinor: number): void {
-  const { book, tenant } = call;
-  correctTypedCost(call, productId, BigInt(wrong), BigInt(unitCostMinor));
-  const came = book.all(
-    `SELECT m.id, m.qty_delta_scaled, m.total_cost_minor FROM stock_movements m
-     LEFT JOIN server_documents d ON m.source_type = 'stock_adjustment' AND d.id = m.source_id
-     WHERE m.tenant_id = ? AND m.product_id = ? AND m.unit_cost_minor = ?
-       AND (m.movement_type = 'opening_stock' OR (d.content ->> '$.is_opening' AND d.status <> 'void'))`,
-    [tenant.id, productId, wrong],
+function reprice(call: Call, { productId, sourceId, unitCostMinor: wrong }: StockOpening, unitCostMinor: number): void {
+  call.book.run(
+    "UPDATE stock_movements SET unit_cost_minor = ? WHERE source_type = 'opening_balance' AND source_id = ? AND product_id = ?",
+    [unitCostMinor, sourceId, productId],
   );
-  for (const { id, qty_delta_scaled, total_cost_minor } of came) {
-    const worth = BigInt(worthOf(unitCostMinor, BigInt(Number(qty_delta_scaled))));
-    repriceReceipt(book, String(id), worth - BigInt(Number(total_cost_minor)));
-    book.run('UPDATE stock_movements SET unit_cost_minor = ? WHERE id = ?', [unitCostMinor, String(id)]);
-  }
+  changeCounted(call.book, { productId, sourceId }, { unitCostMinor });
+  correctPrice(call.book, productId, wrong, unitCostMinor);
   postLateCosts(call);
 }

@@ -1,67 +1,70 @@
-import { insert } from '../../../packages/database/insert.ts';
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
-import type { Migration } from '../../store/migrations.ts';
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { businessDay } from '../../../packages/shared/business-day.ts';
+import { decodeHlc } from '../../../packages/shared/hlc.ts';
+import type { LedgerCall } from '../feed.ts';
+import { beginAt } from './settling.ts';
+import { type Known, lastMoment } from './timeline.ts';
 
-/**
- * Cost prices that were typed anew on a later day. Each holds up to a movement of its product, so that what was sold by it before
- * any had come keeps it.
- */
-export const pastCostsMigration: Migration = {
-  // Its id stands before that of the first step that asks for costs.
-  id: '2026-12-27 past costs',
-  sql: `
-    CREATE TABLE server_past_costs (
-      product_id TEXT NOT NULL,
-      movement_id TEXT NOT NULL,
-      unit_cost_minor INTEGER NOT NULL,
-      PRIMARY KEY (product_id, movement_id)
-    ) WITHOUT ROWID;
-    -- Of what only ever left, each sale tells the cost price of its day.
-    INSERT INTO server_past_costs
-    SELECT product_id, id, unit FROM (
-      SELECT m.*, LEAD(m.unit) OVER (PARTITION BY m.product_id ORDER BY m.at) AS next
-      FROM (
-        SELECT m.rowid AS at, m.id, m.product_id, p.cost_price_minor AS typed, CASE
-            -- The total is rounded, so of goods that are weighed it tells each time another price.
-            WHEN ABS(total_cost_minor - m.unit_cost_minor * qty_delta_scaled / 10000.0) < 1 THEN m.unit_cost_minor
-            WHEN ABS(total_cost_minor - p.cost_price_minor * qty_delta_scaled / 10000.0) < 1 THEN p.cost_price_minor
-            ELSE CAST(ROUND(total_cost_minor * 10000.0 / qty_delta_scaled) AS INTEGER) END AS unit
-        FROM stock_movements m JOIN products p ON p.id = m.product_id
-        WHERE source_type = 'sale' AND qty_delta_scaled < 0 AND total_cost_minor < 0
-          AND m.product_id NOT IN (SELECT product_id FROM stock_movements WHERE qty_delta_scaled > 0)
-      ) m
-    ) WHERE unit <> COALESCE(next, typed);`,
-};
-
-/** Remembers the cost price that a product had until now. */
-export function keepPastCost(book: SqliteLike, productId: string, unitCostMinor: bigint): void {
-  const last = book.get('SELECT id FROM stock_movements WHERE product_id = ? ORDER BY rowid DESC LIMIT 1', [productId]);
-  const known =
-    last &&
-    book.get('SELECT 1 FROM server_past_costs WHERE product_id = ? AND movement_id = ?', [productId, String(last.id)]);
-  if (!last || known) return;
-  insert(book, 'server_past_costs', {
-    product_id: productId,
-    movement_id: String(last.id),
-    unit_cost_minor: unitCostMinor,
+/** The cost prices that somebody has typed for a product, as far as they began to hold after a moment. */
+export function typedPrices(book: SqliteLike, productId: string, after: number): Known[] {
+  const past = book.all(
+    'SELECT until, unit_cost_minor AS unit FROM server_typed_prices WHERE product_id = ? ORDER BY until',
+    [productId],
+  );
+  const latest = book.get('SELECT cost_price_minor AS unit FROM products WHERE id = ?', [productId]);
+  return [...past, latest ?? {}].flatMap(({ unit }, nth): Known[] => {
+    const at = Number(past[nth - 1]?.until ?? 0);
+    if (at <= after || !unit) return [];
+    const price = { qty: QTY_SCALE, costMinor: BigInt(Number(unit)) };
+    return [
+      {
+        id: '',
+        placeId: '',
+        at,
+        kind: 'priced',
+        qty: 0n,
+        price,
+        posted: { qty: 0n, costMinor: 0n },
+        movementId: undefined,
+      },
+    ];
   });
 }
 
-/** A cost price of the past was a mistake. */
-export const correctPastCosts = (book: SqliteLike, productId: string, wrong: bigint, right: bigint): void =>
-  book.run('UPDATE server_past_costs SET unit_cost_minor = ?3 WHERE product_id = ?1 AND unit_cost_minor = ?2', [
+/**
+ * Somebody has typed what such goods cost. It holds from now on, unless it takes the place of one that was typed today, too: then that
+ * was a mistake. The first one holds from the beginning.
+ */
+export function typePrice(
+  { book, now, today, tenant, isRehearsal }: LedgerCall,
+  productId: string,
+  before: SqlRow,
+): void {
+  const old = Number(before.cost_price_minor ?? 0);
+  const product = book.get(
+    `SELECT p.cost_price_minor AS typed, c.cached_unit_cost AS bought FROM products p
+     LEFT JOIN product_cost_cache c ON c.product_id = p.id WHERE p.id = ?`,
+    [productId],
+  );
+  if (isRehearsal || old === Number(product?.typed ?? 0)) return;
+  const stamp = decodeHlc(JSON.parse(String(before.field_hlc ?? '{}')).cost_price_minor ?? '');
+  const isOfToday = stamp && businessDay(new Date(stamp.physical), tenant.timezone) === today;
+  const isMistake = product?.bought == null && (old === 0 || isOfToday);
+  const last = Number(
+    book.get('SELECT MAX(until) AS at FROM server_typed_prices WHERE product_id = ?', [productId])?.at ?? 0,
+  );
+  const from = isMistake ? last : Math.max(lastMoment(book, productId, now.getTime() * 1000), last + 1);
+  if (!isMistake) book.run('INSERT OR REPLACE INTO server_typed_prices VALUES (?, ?, ?)', [productId, from, old]);
+  beginAt(book, productId, from);
+}
+
+/** A cost price was a mistake from its first day on. */
+export function correctPrice(book: SqliteLike, productId: string, wrong: number, right: number): void {
+  book.run('UPDATE server_typed_prices SET unit_cost_minor = ?3 WHERE product_id = ?1 AND unit_cost_minor = ?2', [
     productId,
     wrong,
     right,
   ]);
-
-/** Tells the cost price of a product at the time of a movement. `present` is the latest, if not the one that the product has. */
-export function typedCosts(book: SqliteLike, productId: string, present?: bigint): (at: number) => bigint {
-  const past = book.all(
-    `SELECT m.rowid AS until, c.unit_cost_minor AS cost FROM server_past_costs c JOIN stock_movements m ON m.id = c.movement_id
-     WHERE c.product_id = ? ORDER BY m.rowid`,
-    [productId],
-  );
-  const latest = present ?? book.get('SELECT cost_price_minor AS cost FROM products WHERE id = ?', [productId])?.cost;
-  return (at) => BigInt(Number(past.find(({ until }) => Number(until) >= at)?.cost ?? latest ?? 0));
+  beginAt(book, productId, 0);
 }

@@ -3,34 +3,26 @@ import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
-import { keepDetails, readDetails } from '../document-details.ts';
+import { keepDetails } from '../document-details.ts';
 import { entriesOf, type Posted } from '../documents.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
-import {
-  followersOf,
-  keepDocument,
-  type OwnDocument,
-  ownList,
-  readOwn,
-  repeatedOwn,
-  voidOwn,
-} from '../own-documents.ts';
+import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
+import { deliveredThen } from '../sales/delivered-goods.ts';
 import type { Voided } from '../voids.ts';
-import { forgetFirstCount, noteFirstCount } from './first-counts.ts';
-import { deliveredGoods, mainPlace } from './stock.ts';
-import { costedLines, unitCostOf, worthOfFound } from './stock-cost.ts';
-import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
-import { keepOpening, needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
+import { changeCounted, forgetCount, keepCount } from './counts.ts';
+import { deliveredGoods, mainPlace, stockThen } from './stock.ts';
+import { costedLines, costNow, unitCostOf } from './stock-cost.ts';
+import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
+import { needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
 
 /** Stock that was counted, found, broken or lost. */
 export interface StockAdjustment {
@@ -40,8 +32,6 @@ export interface StockAdjustment {
   readonly placeId?: string | undefined;
   /** When it was counted or changed, if not now: a device stamp. */
   readonly countedAt?: string | undefined;
-  /** The count that had missed these goods, or found them before they were entered. */
-  readonly countId?: string;
   /** The return with which these goods came back, damaged. */
   readonly returnId?: string;
   /** Corrects a wrongly typed opening stock, on the day of that stock. Nothing was found or lost. */
@@ -66,7 +56,7 @@ interface Content {
   readonly warehouse_id: string;
   readonly reason: string | null;
   readonly is_opening?: boolean;
-  /** A count, or what corrects one: devices add up what was found. */
+  /** Devices add up what counts have found. */
   readonly is_count?: boolean;
   readonly items: readonly {
     readonly product_id: string;
@@ -95,18 +85,18 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   needPlace(call, placeId);
 
   const isCount = items.some(({ counted }) => counted !== undefined);
-  const { returnId } = adjustment;
-  const countId = returnId ? undefined : (adjustment.countId ?? miscount(call, placeId, items));
-  const source = returnId ?? countId;
+  const { returnId: source } = adjustment;
   const counted = new Set<string>();
-  const take = costedLines(call, source ? { undone: source, drawnBy: id } : undefined);
+  const take = costedLines(call, source);
+  const countable =
+    adjustment.date < call.today ? countableThen(call, placeId, adjustment.date) : countableNow(call, placeId);
   const lines = items.map((item) => {
     const { productId } = item;
     if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
     counted.add(productId);
     const goods = readGoods(call, productId);
     if (!goods.isCounted) refuse(422, 'STOCK_NOT_KEPT', ['No stock is kept of {name}.', { name: goods.name }]);
-    const qty = changeOf(call, item, placeId);
+    const qty = changeOf(call, item, countable(productId));
     const shelf = { productId, placeId };
     const line = { ...shelf, name: goods.name, qty };
     const opening = openings.get(productId);
@@ -121,7 +111,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const typed = goods.isPriced && goods.unitCostMinor > 0 ? 0 : (item.unitCostMinor ?? 0);
     if (typed > 0) editMaster(call, 'product', productId, { cost_price_minor: typed });
     const last = goods.unitCostMinor || typed;
-    const worth = worthOfFound(call, shelf, qty, countId) ?? BigInt(worthOf(last, qty));
+    const worth = costNow(call, shelf, { kind: 'changed', qty });
     const isCosted = worth !== 0n || last > 0;
     return {
       ...line,
@@ -132,25 +122,18 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const value = sumOf(lines);
   // Goods that a till sold before they were entered count as opening stock when they are found, not as income.
-  const corrected = countId ? readOwn<Content>(call, 'stock_adjustment', countId).content.items : [];
-  const entered = lines.filter(
-    ({ productId, qty }) =>
-      isOpening ||
-      (qty > 0n
-        ? isUnentered(call, productId)
-        : corrected.some((item) => item.product_id === productId && item.is_first)),
-  );
+  const entered = lines.filter(({ productId, qty }) => isOpening || (qty > 0n && isUnentered(call, productId)));
   const opened = sumOf(entered);
   const isPosted = value !== 0 || opened !== 0;
   const number = nextNumber(call, 'ADJ');
   moveStock(call, { type: 'stock_adjustment', id, date, movementType: 'adjustment' }, lines);
-  for (const { productId, unitCostMinor } of entered) {
-    const count = items.find((item) => item.productId === productId)?.counted;
-    if (count !== undefined && !isOpening) {
-      noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor: unitCostMinor ?? 0, date });
-    }
+  for (const { productId, counted } of items) {
+    if (counted === undefined) continue;
+    const qty = qtyToScaled(counted) + countable(productId).delivered;
+    const isFirst = entered.some((line) => line.productId === productId);
+    keepCount(call, { sourceId: id, productId, placeId, day: date, qty, countedAt: adjustment.countedAt, isFirst });
   }
-  for (const { productId, qty } of lines) changeOpening(call, openings.get(productId), qty);
+  for (const { productId, ...line } of lines) changeOpening(call, openings.get(productId), line);
   keepDocument<Content>(call, {
     id,
     kind: 'stock_adjustment',
@@ -166,7 +149,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       warehouse_id: placeId,
       reason,
       ...(isOpening && { is_opening: true }),
-      ...((isCount || countId) && { is_count: true }),
+      ...(isCount && { is_count: true }),
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
@@ -206,75 +189,73 @@ const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =
     [productId, tenant.id],
   ) !== undefined;
 
-/** The last count of goods in a place that had missed what is there after all: those goods are worth what they were. */
-function miscount(call: LedgerCall, placeId: string, items: readonly AdjustedItem[]): string | undefined {
-  const again = items.filter(({ counted }) => counted !== undefined).map(({ productId }) => productId);
-  const last = call.book.get(
-    `SELECT source_id AS id FROM (
-       SELECT m.source_id, m.qty_delta_scaled AS change, MAX(m.rowid) AS at FROM stock_movements m
-       CROSS JOIN server_documents d ON d.id = m.source_id AND d.status <> 'void'
-       CROSS JOIN server_document_details t ON t.id = d.id AND t.details ->> '$.counted_at' IS NOT NULL
-       WHERE m.tenant_id = ? AND m.source_type = 'stock_adjustment' AND m.warehouse_id = ? AND m.sync_state <> 'deleted'
-         AND +m.product_id IN (SELECT value FROM json_each(?)) GROUP BY m.product_id
-     ) WHERE change < 0 ORDER BY at DESC LIMIT 1`,
-    [call.tenant.id, placeId, JSON.stringify(again)],
-  );
-  const isFound = last && items.every((item) => changeOf(call, item, placeId) >= 0n);
-  return isFound ? String(last.id) : undefined;
+interface Countable {
+  /** What a count should find. */
+  readonly there: bigint;
+  /** What has left with an order stands in the stock until its invoice, and isn't there to be counted. */
+  readonly delivered: bigint;
 }
 
-function changeOf(call: LedgerCall, { productId, counted, delta, expected }: AdjustedItem, placeId: string): bigint {
+const countableNow =
+  (call: LedgerCall, placeId: string) =>
+  (productId: string): Countable => {
+    const delivered = deliveredGoods(call, productId, placeId);
+    return { there: localStockOnHandScaled(call.book, productId, placeId) - delivered, delivered };
+  };
+
+/** The same for who enters a count of an earlier day. */
+export function countableThen(call: LedgerCall, placeId: string, day: string): (productId: string) => Countable {
+  const [stock, gone] = [stockThen(call, placeId, day), deliveredThen(call, placeId, day)];
+  return (productId) => {
+    const delivered = gone.get(productId) ?? 0n;
+    return { there: (stock.get(productId) ?? 0n) - delivered, delivered };
+  };
+}
+
+function changeOf(
+  call: LedgerCall,
+  { productId, counted, delta, expected }: AdjustedItem,
+  { there }: Countable,
+): bigint {
   if ((counted === undefined) === (delta === undefined)) {
     refuse(422, 'BAD_QTY', 'Give either the counted quantity or the change of each product.');
   }
   if (counted === undefined) return qtyToScaled(delta) || refuse(422, 'BAD_QTY', 'A change of zero changes nothing.');
   const now = qtyToScaled(counted);
   if (now < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
-  // What has left with an order isn't there to be counted, and its invoice takes it out of the stock.
-  const stock = localStockOnHandScaled(call.book, productId, placeId);
-  const onHand = stock - deliveredGoods(call, productId, placeId);
-  if (expected !== undefined && qtyToScaled(expected) !== onHand) {
+  if (expected !== undefined && qtyToScaled(expected) !== there) {
     refuse(409, 'STOCK_MOVED', [
       'Something was sold or bought since you began to count: {names}. The counts have followed it: check them, then save again.',
       { names: readGoods(call, productId).name },
     ]);
   }
-  return now - onHand;
+  return now - there;
 }
 
 export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
   const adjustment = readOwn<Content>(call, 'stock_adjustment', id);
-  const followers = followersOf<Content>(call, 'stock_adjustment', id);
-  const recounts = followers.filter(({ status }) => status !== 'void').flatMap((one) => recountOf(call, one));
-  // What the wrong count had missed lies there before the later one can go.
-  const voided = voidOwn(call, adjustment, reversal);
-  for (const missed of followers) voidOwn(call, missed, { memo: reversal.memo });
+  if (adjustment.status === 'void') return voidOwn(call, adjustment, reversal);
   const { items, is_opening: isOpening } = adjustment.content;
-  for (const { product_id, qty_delta } of voided.replayed ? [] : items) {
-    if (isUnentered(call, product_id)) forgetFirstCount(call, product_id);
-    else if (isOpening) changeOpening(call, stockOpening(call, product_id), -qtyToScaled(qty_delta));
+  // Nobody has counted, and no opening stock was typed wrongly.
+  forgetCount(call.book, id);
+  for (const { product_id, qty_delta, unit_cost_minor } of isOpening ? items : []) {
+    const qty = -qtyToScaled(qty_delta);
+    changeOpening(call, stockOpening(call, product_id), { qty, valueMinor: worthOf(unit_cost_minor, qty) });
   }
-  if (!voided.replayed) for (const recount of recounts.reverse()) postStockAdjustment(call, recount);
+  const voided = voidOwn(call, adjustment, reversal);
+  publishMovements(call, 'stock_count', id);
   return voided;
 }
 
-/** A later count that had put a wrong one right: its goods are still there as they were counted then, and whatever moved since. */
-function recountOf(call: LedgerCall, { id, date, content }: OwnDocument<Content>): StockAdjustment[] {
-  const { counted_at: countedAt } = readDetails<{ counted_at: string }>(call, id);
-  if (!countedAt) return [];
-  const { warehouse_id: placeId, reason, items } = content;
-  const changed = items.filter(({ qty_delta }) => Number(qty_delta) !== 0);
-  const counted = changed.flatMap(({ product_id: productId }) => {
-    const there = localStockOnHandScaled(call.book, productId, placeId) - deliveredGoods(call, productId, placeId);
-    // Where more has left than there was, nobody can have counted it.
-    return there < 0n ? [] : [{ productId, counted: quantityText(there) }];
-  });
-  if (counted.length === 0) return [];
-  return [{ id: uuidv7(), date: reversalDay(call, date), reason, placeId, countedAt, items: counted }];
+/** `posted` is what an adjustment posts of it. */
+function changeOpening(
+  call: LedgerCall,
+  opening: StockOpening | undefined,
+  { qty, valueMinor }: { readonly qty: bigint; readonly valueMinor: number },
+): void {
+  if (!opening) return;
+  changeCounted(call.book, opening, { posted: { qty, costMinor: BigInt(valueMinor) } });
 }
-
-const changeOpening = (call: LedgerCall, opening: StockOpening | undefined, more: bigint): void =>
-  opening && keepOpening(call, { ...opening, qty: opening.qty + more });
 
 export const ADJUSTMENTS = ownList(
   'stock_adjustment',

@@ -1,66 +1,49 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { divRound, magnitude } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
-import { lastBought } from './since-settled.ts';
-import {
-  correctsCount,
-  drawnParts,
-  heldGoods,
-  isAveraged,
-  isStillThere,
-  type LayerPart,
-  lastToLeave,
-  nextParts,
-  type Shelf,
-  type Undoing,
-  undoingOf,
-} from './stock-layers.ts';
+import { costingMethod } from './costing-method.ts';
+import { type Happening, replay } from './replay.ts';
+import { presentState } from './settling.ts';
 import { readGoods } from './stock-moves.ts';
+import { earlier, firstPrice } from './timeline.ts';
+
+/** A product in one place. */
+export interface Shelf {
+  readonly productId: string;
+  readonly placeId: string;
+}
+
+/** What something would be worth that happened now. */
+export function costNow(
+  call: LedgerCall,
+  { productId, placeId }: Shelf,
+  happening: Pick<Happening, 'kind' | 'qty' | 'price' | 'of'>,
+): bigint {
+  if (happening.qty === 0n) return 0n;
+  const state = presentState(call, productId);
+  const now = { id: '', placeId, at: Number.MAX_SAFE_INTEGER, ...happening };
+  const future = { coming: () => [], firstPrice: state.price ? undefined : firstPrice(call.book, productId) };
+  const [lived] = replay(costingMethod(call), state, [now], future);
+  return magnitude(lived?.costMinor ?? 0n);
+}
 
 /** What the next goods to leave a shelf had cost, by the method of the business. Quantities are ten-thousandths. */
-export function costOfNext(call: LedgerCall, shelf: Shelf, qty: bigint, undoing?: Undoing): bigint {
-  const parts = nextParts(call.book, shelf, qty, undoing);
-  const missing = qty - sum(parts.map((part) => part.qty));
-  const left = costOf(parts);
-  // Layers may have a cost below zero, where goods were charged with too much: before they came, or in books of earlier releases.
-  const cost = left > 0n ? left : 0n;
-  if (missing <= 0n) return cost;
-  // Missing goods cost as much as at the last purchase.
-  return cost + BigInt(exactMoneyTimesQty(readGoods(call, shelf.productId).unitCostMinor, missing));
-}
-
-/**
- * What goods are worth that are found. Those that a count had missed keep their own cost. Others cost the average of that shelf,
- * or of all places, or as much as the last that left. Undefined where none of these is known.
- */
-export function worthOfFound(
-  { book }: LedgerCall,
-  { productId, placeId }: Shelf,
-  found: bigint,
-  countId = '',
-): bigint | undefined {
-  const missed = drawnParts(book, countId, productId, found);
-  const more = found - sum(missed.map(({ qty }) => qty));
-  if (more === 0n) return costOf(missed);
-  const others =
-    [heldGoods(book, productId, placeId), heldGoods(book, productId)].find(({ costMinor }) => costMinor > 0n) ??
-    lastToLeave(book, productId, more);
-  return others && costOf(missed) + divRound(others.costMinor * more, others.qty);
-}
+export const costOfNext = (call: LedgerCall, shelf: Shelf, qty: bigint, of?: Happening['of']): bigint =>
+  costNow(call, shelf, { kind: 'sold', qty: -qty, of });
 
 /** Says what the lines of a document take from the stock's value, one after the other, as `moveStock` writes them. */
-export function costedLines(call: LedgerCall, undoing?: Undoing) {
+export function costedLines(call: LedgerCall, undone?: string) {
   const taken = new Map<string, bigint>();
   return (shelf: Shelf, qty: bigint) => {
-    const before = taken.get(shelf.productId) ?? 0n;
-    taken.set(shelf.productId, before + qty);
-    const costOfFirst = (some: bigint) => some && costOfNext(call, shelf, some, undoing);
-    const cost = costOfFirst(before + qty) - costOfFirst(before);
+    const key = `${shelf.productId} ${shelf.placeId}`;
+    const before = taken.get(key) ?? 0n;
+    taken.set(key, before + qty);
+    const of = undone ? earlier(call.book, shelf.productId, undone) : undefined;
+    const cost = costOfNext(call, shelf, before + qty, of) - costOfNext(call, shelf, before, of);
     return { unitCostMinor: unitCostOf(cost, qty), valueMinor: negated(exactToNumber(cost, 'A cost')) };
   };
 }
@@ -68,31 +51,17 @@ export function costedLines(call: LedgerCall, undoing?: Undoing) {
 export const unitCostOf = (cost: bigint, qty: bigint): number =>
   exactToNumber(divRound(cost * QTY_SCALE, qty), 'A unit cost');
 
-/** What returned goods had cost when a document took them. */
-export const costOfReturned = ({ book }: LedgerCall, sourceId: string, productId: string, qty: bigint): bigint =>
-  costOf(drawnParts(book, sourceId, productId, qty));
-
-/**
- * The cost of goods that leave because their receipt is undone. They had come for `broughtMinor`; where some of them were sold
- * since, others go in their place.
- */
-export function costOfUndone(
-  call: LedgerCall,
-  shelf: Shelf,
-  { qty, broughtMinor, ...undoing }: Undoing & { readonly qty: bigint; readonly broughtMinor: bigint },
-): bigint {
-  const cost = costOfNext(call, shelf, qty, undoing);
-  if (!isAveraged(call.book)) return cost;
-  // They leave at the cost at which they came, so the average is again what it was before them.
-  const onHand = localStockOnHandScaled(call.book, shelf.productId, shelf.placeId);
-  if (onHand <= qty) return cost;
-  return broughtMinor <= costOfNext(call, shelf, onHand) ? broughtMinor : cost;
-}
-
 /** Notes the cost of the last goods that were bought or made, and not taken back. Goods that aren't in stock are sold at it. */
 export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: string): void {
   book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
-  const last = lastBought(book, productId);
+  const last = book.get(
+    `SELECT unit_cost_minor FROM stock_movements m WHERE product_id = ? AND qty_delta_scaled > 0 AND server_moment IS NOT 0 AND (
+       movement_type = 'purchase_receipt' OR (movement_type = 'production_receipt' AND total_cost_minor > 0)
+     ) AND NOT EXISTS (SELECT 1 FROM stock_movements v
+       WHERE v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal')
+     ORDER BY rowid DESC LIMIT 1`,
+    [productId],
+  );
   if (!last) return;
   insert(book, 'product_cost_cache', {
     product_id: productId,
@@ -102,22 +71,8 @@ export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: str
   });
 }
 
-/** What a movement is worth that takes another one back. */
-export function valueOfReversal(call: LedgerCall, reversal: SqlRow): bigint {
-  const [sourceId, productId] = [String(reversal.source_id), String(reversal.product_id)];
-  const qty = BigInt(Number(reversal.qty_delta_scaled));
-  const broughtMinor = BigInt(Number(reversal.total_cost_minor ?? 0));
-  if (correctsCount(call.book, reversal)) return -broughtMinor;
-  if (qty > 0n) return costOfReturned(call, sourceId, productId, qty);
-  const undoing = reversal.source_type === 'return' && undoingOf(call.book, reversal, sourceId);
-  // Goods that were entered by mistake leave at the cost at which they came. What was sold of them gets the cost of others.
-  if (!undoing) return -broughtMinor;
-  const shelf = { productId, placeId: String(reversal.warehouse_id) };
-  return -costOfUndone(call, shelf, { ...undoing, qty: -qty, broughtMinor });
-}
-
-/** What a document had brought, by product and place; refused where some of it has left since. */
-export function untouchedGoods(call: LedgerCall, sourceType: string, sourceId: string) {
+/** What a document had brought, by product and place, and what that costs; refused where less is there by now. */
+export function broughtGoods(call: LedgerCall, sourceType: string, sourceId: string) {
   const brought = call.book.all(
     `SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND qty_delta_scaled > 0
@@ -127,12 +82,10 @@ export function untouchedGoods(call: LedgerCall, sourceType: string, sourceId: s
   return brought.map((row) => {
     const shelf = { productId: String(row.product_id), placeId: String(row.warehouse_id) };
     const qty = BigInt(Number(row.qty));
-    if (!isStillThere(call.book, shelf, sourceId, qty)) {
+    if (localStockOnHandScaled(call.book, shelf.productId, shelf.placeId) < qty) {
       const { name } = readGoods(call, shelf.productId);
       refuse(409, 'INSUFFICIENT_STOCK', ['Some of the {name} that came with this is gone already.', { name }]);
     }
-    return { shelf, qty, broughtMinor: BigInt(Number(row.cost)) };
+    return { shelf, qty, costMinor: BigInt(Number(row.cost)) };
   });
 }
-
-const costOf = (parts: readonly LayerPart[]): bigint => sum(parts.map((part) => part.costMinor));

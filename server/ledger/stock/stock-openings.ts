@@ -1,8 +1,7 @@
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
 import { refuse } from '../../http/refusal.ts';
-import { openedWith } from '../accounts/openings.ts';
 import type { LedgerCall } from '../feed.ts';
 import { readGoods } from './stock-moves.ts';
+import { OPENS } from './tables.ts';
 
 /** What there was of a product when the book began, as somebody has counted and valued it. */
 export interface StockOpening {
@@ -19,8 +18,10 @@ export interface StockOpening {
 export function stockOpening(call: LedgerCall, productId: string): StockOpening | undefined {
   const { book, tenant } = call;
   const opened = book.get(
-    `SELECT m.unit_cost_minor, m.movement_date, m.warehouse_id, m.source_id, c.qty FROM stock_movements m
-     LEFT JOIN server_first_counts c ON c.product_id = m.product_id
+    `SELECT m.unit_cost_minor, m.movement_date, m.warehouse_id, m.source_id,
+       -- Nobody has counted the lots of a medicine together.
+       COALESCE(c.qty, (SELECT SUM(qty_delta_scaled) FROM stock_movements WHERE product_id = m.product_id AND ${OPENS})) AS qty
+     FROM stock_movements m LEFT JOIN server_counts c ON c.source_id = m.source_id AND c.product_id = m.product_id
      WHERE m.tenant_id = ? AND m.product_id = ? AND m.movement_type = 'opening_stock' AND m.source_type = 'opening_balance'
      ORDER BY m.rowid LIMIT 1`,
     [tenant.id, productId],
@@ -28,7 +29,7 @@ export function stockOpening(call: LedgerCall, productId: string): StockOpening 
   return (
     opened && {
       productId,
-      qty: opened.qty == null ? (openedWith(call, productId) ?? 0n) : BigInt(Number(opened.qty)),
+      qty: BigInt(Number(opened.qty)),
       unitCostMinor: Number(opened.unit_cost_minor),
       date: String(opened.movement_date),
       placeId: String(opened.warehouse_id),
@@ -42,14 +43,5 @@ export function needOpening(call: LedgerCall, productId: string): StockOpening {
   return (
     stockOpening(call, productId) ??
     refuse(409, 'NO_OPENING_STOCK', ['{name} had no opening stock that could have been typed wrongly.', { name }])
-  );
-}
-
-/** Remembers the corrected opening stock, so that the same list adds nothing when it is imported again. */
-export function keepOpening({ book }: LedgerCall, { productId, qty, unitCostMinor, date }: StockOpening): void {
-  book.run(
-    `INSERT INTO server_first_counts (product_id, qty, unit_cost_minor, day, hlc) VALUES (?, ?, ?, ?, '')
-     ON CONFLICT (product_id) DO UPDATE SET qty = excluded.qty, unit_cost_minor = excluded.unit_cost_minor`,
-    [productId, exactToNumber(qty, 'A quantity'), unitCostMinor, date],
   );
 }

@@ -17,7 +17,7 @@ import {
 } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import { placeNames } from './stock.ts';
-import { costedLines, costOfUndone, unitCostOf, untouchedGoods } from './stock-cost.ts';
+import { broughtGoods, costedLines, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, type StockMove } from './stock-moves.ts';
 
 /** Goods that go from one place to another, at their cost. No money moves, so nothing is posted. */
@@ -89,15 +89,12 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
       reason: `Reversal of ${number}`,
       reverses_id: transferId,
     },
-    untouchedGoods(call, 'stock_transfer', transferId).map(({ shelf, qty, broughtMinor }) => {
-      const cost = costOfUndone(call, shelf, { undone: transferId, drawnBy: id, qty, broughtMinor });
-      return {
-        productId: shelf.productId,
-        qty,
-        unitCostMinor: unitCostOf(cost, qty),
-        valueMinor: negated(exactToNumber(cost, 'A cost')),
-      };
-    }),
+    broughtGoods(call, 'stock_transfer', transferId).map(({ shelf, qty, costMinor }) => ({
+      productId: shelf.productId,
+      qty,
+      unitCostMinor: unitCostOf(costMinor, qty),
+      valueMinor: negated(exactToNumber(costMinor, 'A cost')),
+    })),
   );
   updateDocument(call, { id: transferId, kind: 'stock_transfer' }, { status: 'void' });
   return { id, replayed: false };

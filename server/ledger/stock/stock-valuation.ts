@@ -15,8 +15,8 @@ export function readStockValuation(call: LedgerCall) {
        (p.active = 1 AND p.sync_state <> 'deleted') AS is_active,
        COALESCE(l.qty, 0) AS qty, COALESCE(l.cost, 0) AS cost, COALESCE(l.layers, 0) AS layers
      FROM products p LEFT JOIN (
-       SELECT product_id, SUM(qty) AS qty, SUM(cost_minor) AS cost, SUM(qty > 0) AS layers
-       FROM server_stock_layers GROUP BY product_id
+       -- With \`MAX\`, SQLite takes the other columns from the latest state.
+       SELECT product_id, qty, cost_minor AS cost, layers, MAX(at) FROM server_stock_states GROUP BY product_id
      ) l ON l.product_id = p.id
      LEFT JOIN categories c ON c.id = p.category_id
      WHERE p.tenant_id = ? AND ((p.active = 1 AND p.sync_state <> 'deleted') OR l.qty <> 0 OR l.cost <> 0)

@@ -55,6 +55,18 @@ export function stockOnHand({ book }: LedgerCall, placeId: string): ReadonlyMap<
   );
 }
 
+/** What the books have of each product in a place at the end of an earlier day. */
+export const stockThen = ({ book }: LedgerCall, placeId: string, day: string): ReadonlyMap<unknown, bigint> =>
+  new Map(
+    book
+      .all(
+        `SELECT product_id, SUM(qty_delta_scaled) AS qty FROM stock_movements
+         WHERE warehouse_id = ? AND movement_date <= ? AND sync_state <> 'deleted' GROUP BY product_id`,
+        [placeId, day],
+      )
+      .map(({ product_id, qty }) => [product_id, BigInt(Number(qty))]),
+  );
+
 /** What lies in one place of one product, and what it had cost. */
 export interface Holding {
   readonly productId: string;

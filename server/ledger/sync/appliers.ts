@@ -39,12 +39,15 @@ import { freeCode } from '../next-code.ts';
 import { createProduct, liveProduct, meantByName, meantBySku } from '../products.ts';
 import { pushedPurchaseRules } from '../purchases/pushed-purchase-rules.ts';
 import { minor, quantity } from '../read-amounts.ts';
+import { needReversible } from '../replacements.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
+import { keepCount } from '../stock/counts.ts';
 import { isCountedAs, isUncounted, needFirst, soldByName } from '../stock/first-counts.ts';
 import { bringIn, takeOut } from '../stock/late-moves.ts';
 import { refuseOther } from '../stock/opening-corrections.ts';
+import { mainPlace } from '../stock/stock.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -386,11 +389,16 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       date,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty, unitCostMinor: item.unit_cost_minor })),
     });
+    for (const { product_id: productId, qty, unit_cost_minor: unitCostMinor } of items) {
+      const counted = { placeId: mainPlace(call), sourceId: id, day: date, qty: qtyToScaled(qty) };
+      keepCount(call, { ...counted, productId, unitCostMinor, isMorning: true });
+    }
     return { id, replayed: false };
   }),
 
   sale: document('/sales', (call, payload, hlc) => {
     const sale = pushedSale(call, payload);
+    needReversible(call, 'sale', sale.replaces?.id);
     return takeOut(call, sale, hlc, () => postSale(call, sale, { hlc }));
   }),
 
@@ -413,6 +421,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) => {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
+    needReversible(call, 'purchase', purchase.replaces?.id);
     const rules = pushedPurchaseRules(call, purchase, payload.client_computed);
     return bringIn(call, purchase, hlc, () => postPurchase(call, purchase, rules, hlc));
   }),

@@ -9,6 +9,7 @@ import { isClosed } from '../accounts/periods.ts';
 import { majorText } from '../amounts.ts';
 import { forgetErased } from '../compliance/erase-contact.ts';
 import { findMaster } from '../masters.ts';
+import { needReversible } from '../replacements.ts';
 import { APPLIERS } from './appliers.ts';
 import { wake } from './listeners.ts';
 import type { Operation } from './push.ts';
@@ -166,6 +167,25 @@ export function settleConflicts({ book, now, tenant }: Call, ids: readonly strin
   return open.length;
 }
 
+/**
+ * Whoever has entered a refused document rightly has settled it: the right one takes the place of what that one was to replace, if
+ * anything. A second try of the wrong one would sell the same goods twice.
+ */
+export function insteadOfRefused(call: Call, kind: string, payload: Content): Content {
+  if (!payload.replaces) return payload;
+  const refused = call.book.get(
+    `SELECT id, operation FROM server_conflicts WHERE resolution IS NOT 'retry' AND operation ->> '$.entity_id' = ?`,
+    [String(payload.replaces)],
+  );
+  if (!refused) return payload;
+  needReversible(call, kind, String(payload.replaces));
+  settleConflicts(call, [String(refused.id)], 'ignored');
+  const { replaces, replaced_payments } = recordOrNone(readOperation(refused.operation).payload);
+  return insteadOfRefused(call, kind, { ...payload, replaces, replaced_payments });
+}
+
+type Content = NonNullable<Operation['payload']>;
+
 function findConflict({ book }: Call, id: string) {
   const row = book.get(`SELECT ${FIELDS} FROM server_conflicts WHERE id = ?`, [id]);
   return row ?? refuse(404, 'CONFLICT_NOT_FOUND', 'There is no such conflict.');
@@ -179,7 +199,7 @@ const UNTELLABLE = ['toString', 'valueOf'];
 const readOperation = (stored: unknown): Operation =>
   JSON.parse(String(stored), (name, value) => (UNTELLABLE.includes(name) ? undefined : value));
 
-const recordOrNone = (payload: unknown) => (isRecord(payload) ? payload : {});
+const recordOrNone = (payload: unknown): Content => (isRecord(payload) ? payload : {});
 
 /** Whose it is, and how much: a payment has no number yet by which anybody would know it. */
 function aboutWhom(call: Call, { party_id, customer_id, supplier_id, ...payload }: Readonly<Record<string, unknown>>) {

@@ -32,14 +32,8 @@ const IN_LINE = 250;
 /** The highest receipt number is looked for in so many of the latest sales. Most may have no receipt, and all would take long. */
 const SALES_LOOKED_AT = 20_000;
 
-/** What lies at a place, by its layers: to add up the movements of five years would take longer than all the rest. */
-const HELD = `
-  SELECT product_id, SUM(qty) AS here FROM (
-    SELECT product_id, qty FROM server_stock_layers WHERE place_id = ?2
-    UNION ALL
-    SELECT m.product_id, m.qty_delta_scaled FROM server_uncounted_movements u CROSS JOIN stock_movements m ON m.id = u.movement_id
-    WHERE m.warehouse_id = ?2 AND m.sync_state <> 'deleted'
-  ) GROUP BY product_id`;
+/** What lies at a place: to add up the movements of five years would take longer than all the rest. */
+const HELD = 'SELECT product_id, SUM(qty_scaled) AS here FROM stock_sums WHERE warehouse_id = ?2 GROUP BY product_id';
 
 /** The feed will take a deleted one out again. That of restored books knows nothing of it. */
 const IS_TOLD = 'EXISTS (SELECT 1 FROM server_feed f WHERE f.seq = p.server_seq AND f.entity_id = p.id)';

@@ -9,10 +9,10 @@ import type { Call } from '../../http/route.ts';
 import { bringBackAccounts } from '../accounts/accounts.ts';
 import { hasMaster, repeatMaster } from '../masters.ts';
 import { bringBackProducts } from '../products.ts';
-import { settleMoves } from '../stock/late-costs.ts';
+import { settleMoves, settlingOnce } from '../stock/late-costs.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
-import { closeConflict, isDropped, limitRefused, openConflict } from './conflicts.ts';
+import { closeConflict, insteadOfRefused, isDropped, limitRefused, openConflict } from './conflicts.ts';
 
 /** A change that a device made, as it sent it. What couldn't be read is undefined. */
 export interface Operation {
@@ -43,7 +43,7 @@ export interface Outcome {
 export function applyOperations(call: Call, operations: readonly Operation[]): SyncResult[] {
   const distinct = [...new Map(operations.map((operation) => [operation.op_id, operation])).values()];
   const inOrder = distinct.sort((a, b) => ((a.hlc ?? '') < (b.hlc ?? '') ? -1 : 1));
-  const results = inOrder.map((each) => applyOperation(call, each));
+  const results = settlingOnce(call, () => inOrder.map((each) => applyOperation(call, each)));
   if (results.some(({ status }) => status === 'rejected')) limitRefused(call);
   return results;
 }
@@ -127,7 +127,7 @@ function apply(call: Call, operation: Operation): Outcome {
   const [method, path] =
     type === 'CREATE' ? ['POST', applier.path] : ['PUT', `${applier.path}/${encodeURIComponent(id)}`];
   checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
-  const known = withAliases(call, { id, payload });
+  const known = withAliases(call, { id, payload: insteadOfRefused(call, kind, payload) });
   if (type === 'CREATE') {
     bringBackProducts(call, known.payload.items);
     bringBackAccounts(call, kind, known.payload);

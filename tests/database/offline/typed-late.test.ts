@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
-import { COUNTED, countedAfter, foundBefore } from '../../../packages/database/offline/typed-late.ts';
+import { COUNTED, countedThen, foundBefore } from '../../../packages/database/offline/typed-late.ts';
 import { idOf, openBook, openShop, SHOP } from '../book.ts';
 
 const DAY = '2026-03-10';
@@ -68,6 +68,7 @@ test.for<[what: string, isAsked: boolean, type: string, bags: number[], day?: st
   ['had found others', true, COUNTED, [5]],
   ['was taken back', false, COUNTED, [-2, 2]],
   ['came before that sale', false, COUNTED, [-2], '2026-03-09'],
+  ['came a day after it, and saw that they were gone', false, COUNTED, [-2], '2026-03-11'],
   ['was the opening stock', false, 'opening_stock', [20], '2026-03-11'],
 ])('a device asks of a sale of an earlier day when its goods left, where a count %s: %s', ([, isAsked, ...counted]) => {
   const [movement_type, changes, movement_date = DAY] = counted;
@@ -82,5 +83,5 @@ test.for<[what: string, isAsked: boolean, type: string, bags: number[], day?: st
   const there = changes.reduce((sum, bags) => sum + bags, 0);
   const left = { name: 'Rice 5 kg', kept: String(there), otherwise: String(there - 2) };
   const lines = [{ productId: idOf('rice'), qty: '2' }];
-  expect(countedAfter(db, DAY, idOf('store'), lines)).toEqual(isAsked ? [left] : []);
+  expect(countedThen(db, DAY, idOf('store'), lines)).toEqual(isAsked ? [left] : []);
 });

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { afterEach, expect, vi } from 'vitest';
 import { offlineExpense } from '../../../packages/database/offline/expense.ts';
+import type { Replaced } from '../../../packages/database/offline/instead.ts';
 import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/offline/master-records.ts';
 import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
@@ -90,6 +91,19 @@ function trade(device: Device, { below, pick }: Dice): void {
   for (let at = 0; at < 10; at += 1) pick(acts)();
 }
 
+/** What stands on these accounts, debits above zero. */
+const netOf = (db: SqliteLike, codes: readonly string[]) =>
+  Object.fromEntries(
+    codes.map((code) => [
+      code,
+      db.get(
+        `SELECT SUM(d.debit_minor - d.credit_minor) AS net FROM account_days d JOIN accounts a ON a.id = d.account_id
+         WHERE a.code = ?`,
+        [code],
+      )?.net,
+    ]),
+  );
+
 const DOCUMENTS = ['sales', 'sale_items', 'purchases', 'purchase_items', 'payments', 'expenses', 'parties', 'products'];
 const OF_THIS_DEVICE = ['hlc', 'field_hlc', 'created_at', 'request_intent'];
 
@@ -105,6 +119,9 @@ function contentOf(db: SqliteLike) {
     .map(({ id, party_type }) => localPartyAging(db, String(id), party_type === 'customer', '2027-01-01', 'PKR'));
   return { rows, ageing, trialBalance: localTrialBalance(db), manifest: manifestOf(db) };
 }
+
+/** What was dropped stays in the book as deleted. */
+const live = ({ db }: Device) => ({ ...contentOf(db), rows: db.all('SELECT name FROM products') });
 
 /** What the device would answer for, in the words of the server's manifest. */
 function manifestOf(db: SqliteLike): Record<string, string> {
@@ -181,7 +198,6 @@ withServer('a sale that the server refuses counts on its device until a person d
   });
   await office.sync();
   expect(office.book.queueSummary()).toMatchObject({ pending: 0, held: 0 });
-  const live = ({ db }: Device) => ({ ...contentOf(db), rows: db.all('SELECT name FROM products') });
   expect(live(office)).toEqual(live(till));
 });
 
@@ -210,5 +226,94 @@ withServer(
     expect(till.book.queueSummary()).toMatchObject({ pending: 0, held: 0 });
     expect(contentOf(till.db)).toEqual(contentOf(office.db));
     expect(office.db.all('SELECT DISTINCT sale_date FROM sales')).toEqual([{ sale_date: DAY }]);
+  },
+);
+
+withServer(
+  'what is entered rightly without a connection counts so at once, and everywhere once the server has it or has refused it',
+  async ({ server }) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { owner, till, office } = await openShop(server, '50');
+    const productId = idIn(till, 'products');
+    const customerId = idIn(till, "parties WHERE party_type = 'customer'");
+    const cashAccountId = idIn(till, "accounts WHERE code = '1000'");
+    const sell = (unitPriceMinor: number, replaces?: Replaced) => {
+      const [id, payment] = [randomUuidv7(), randomUuidv7()];
+      const receipt = {
+        id: payment,
+        amountMinor: 100,
+        splits: [{ id: payment, amountMinor: 100, method: 'cash', cashAccountId }],
+      } as const;
+      const items = [{ productId, qty: '2', unitPriceMinor }];
+      offlineSale(till.book, { id, customerId, saleDate: DAY, items, receipt, replaces });
+      return { id, payments: [payment] };
+    };
+    const [sent, returned] = [sell(100), sell(200)];
+    offlinePayment(till.book, { saleId: sent.id, amountMinor: 1, paymentDate: DAY });
+    const bought = { id: idIn(till, 'purchases'), payments: [] };
+    for (const device of [till, office]) await device.sync();
+
+    // Somebody else has some of it back by then.
+    await owner.post('/returns', { sale_id: returned.id, items: [{ product_id: productId, qty: '1' }] });
+    const unsent = sell(300);
+    sell(9_000, sent);
+    sell(9_000, unsent);
+    sell(9_000, returned);
+    offlinePurchase(till.book, {
+      supplierId: idIn(till, "parties WHERE party_type = 'supplier'"),
+      ...{ purchaseDate: DAY, taxCode: 'ZERO', taxRatePpm: 0, replaces: bought },
+      items: [{ productId, qty: '40', unitCostMinor: 7_000 }],
+    });
+    // Four sales at 180 each, with a rupee each in cash, and one paisa that came later. Forty bags at 70.
+    const right = { 1000: 301, 1100: 53_699, 4000: -54_000, 2000: -280_000 };
+    const balances = ({ db }: Device) => netOf(db, Object.keys(right));
+    expect(balances(till)).toEqual(right);
+    for (const device of [till, office]) await device.sync();
+    expect(balances(till)).toEqual({ ...right, 1100: right[1100] - 200 });
+    const { conflicts } = await owner.get('/sync/conflicts');
+    expect(conflicts).toMatchObject([{ entity_type: 'sale' }]);
+    await owner.post(`/sync/conflicts/${conflicts[0].id}/resolve`, { resolution: 'ignored' });
+    for (const device of [till, office]) await device.sync();
+    expect(live(till)).toEqual(live(office));
+  },
+);
+
+withServer(
+  'whoever enters a refused sale rightly has it once, in the place of all that was wrong before',
+  async ({ server }) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    const { owner, till, office } = await openShop(server, '50');
+    const [productId, customerId] = [idIn(till, 'products'), idIn(till, "parties WHERE party_type = 'customer'")];
+    const sell = ({ book }: Device, qty: string, replaces?: Replaced) => {
+      const id = randomUuidv7();
+      offlineSale(book, { id, customerId, saleDate: DAY, items: [{ productId, qty, unitPriceMinor: 100 }], replaces });
+      return { id, payments: [] };
+    };
+    const first = sell(till, '3');
+    await till.sync();
+    sell(office, '40');
+    await office.sync();
+    offlinePayment(office.book, { saleId: first.id, amountMinor: 50, paymentDate: DAY });
+    // Nobody has so many any more.
+    const right = sell(till, '5', sell(till, '46', sell(till, '45', first)));
+    for (const device of [till, office, till]) await device.sync();
+    expect((await owner.get('/sync/conflicts')).total).toBe(0);
+    expect(netOf(till.db, ['1100', '4000'])).toEqual({ 1100: 4_450, 4000: -4_500 });
+    expect(await owner.get(`/sales/${right.id}`)).toMatchObject({ paid_exact: '0.50' });
+    expect(live(till)).toEqual(live(office));
+
+    // The server has the first, and both that follow are left as they were refused, the earlier one first.
+    sell(office, '2');
+    await office.sync();
+    sell(till, '5', sell(till, '4', sell(till, '1')));
+    await till.sync();
+    expect(netOf(till.db, ['1100']), 'the last one alone, though the server has the first').toEqual({ 1100: 5_150 });
+    const { conflicts } = await owner.get('/sync/conflicts');
+    for (const { id } of conflicts.reverse()) {
+      await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
+      await till.sync();
+    }
+    await office.sync();
+    expect(live(till)).toEqual(live(office));
   },
 );

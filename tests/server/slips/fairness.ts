@@ -121,14 +121,15 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
 
 /**
  * Whether goods were counted for the first time between the slip and its end, and it changes how many there are. Who takes it back
- * then is told that the goods go back to the shelf, and counts again.
+ * then is told that the goods go back to the shelf, and counts again. What is entered anew on the very day of a count is asked about.
  */
 export function isCountedSince({ steps }: History, { no, field, backAfter, anewAfter }: Slip): boolean {
   const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place', 'seen', 'state'].includes(field);
   return steps.some((step) => {
     if (![OPENING, 'counted'].includes(step.kind) || step.terms.goods !== 'Tea') return false;
     const [isBack, isAnew] = [backAfter >= step.no, anewAfter >= step.no];
-    return field === ALL || (step.no > no && (isMoved ? isBack || isAnew : isBack !== isAnew));
+    const isOfThatDay = step.day === steps.find((one) => one.no === no)?.day;
+    return field === ALL || (step.no > no && (isMoved ? isBack || isAnew : isBack !== isAnew || isOfThatDay));
   });
 }
 

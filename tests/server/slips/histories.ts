@@ -82,6 +82,8 @@ function meantBy({ method, steps }: History, { no, field }: Slip): History {
  */
 export async function traceOf(shop: Shop, history: History, slip: Slip): Promise<string[] | undefined> {
   if (isCountedSince(history, slip)) return undefined;
+  // Whoever counts finds what really lies there.
+  if (slip !== NONE && slip.field !== ALL) await live(shop, meantBy(history, slip));
   const put = await live(shop, history, slip === NONE ? undefined : slip);
   if (put.stuck || put.refused.length > 0) return undefined;
   if (slip === NONE) return whatNobodyPaid(history, history, put.books, slip);

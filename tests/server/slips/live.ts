@@ -1,5 +1,5 @@
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
-import { RefusedCall } from '../harness.ts';
+import { type Answer, RefusedCall } from '../harness.ts';
 import { type Books, readBooks } from './books.ts';
 import type { Shop } from './shop.ts';
 import { FIELDS, KINDS, MISTAKE, type Step, type Terms } from './steps.ts';
@@ -31,13 +31,20 @@ export interface Lived {
   readonly stuck?: string | undefined;
 }
 
+/** What lay on the shelves when somebody counted, as the history was meant, by its steps: a count with a slip in the books says the same. */
+const TRUTHS = new Map<string, Map<number, string>>();
+
 /** Lives through a history, with a slip or as it was meant. */
 export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promise<Lived> =>
   shop.rewound(async () => {
     const ids = new Map<number, string>();
     const idOf = (no: string | undefined) => ids.get(Number(no)) ?? 'none';
-    const enter = async ({ kind, terms, day }: Step) => {
-      const answer = await shop.together(async () => KINDS[kind]?.post(shop, terms, day, idOf));
+    const truth = getTruth(steps, slip);
+    const enter = async ({ no, kind, terms, day }: Step, replaces?: object) => {
+      const lay = slip ? truth.get(no) : undefined;
+      const told = lay !== undefined && terms.seen === 'all' ? { ...terms, lay } : terms;
+      const answer = await shop.together(async () => KINDS[kind]?.post(shop, told, day, idOf, replaces));
+      if (kind === 'counted' && !slip) truth.set(no, String(answer.id).split(' ')[1] ?? '');
       return String(answer.id);
     };
     shop.setDay(steps[0]?.day ?? '2026-03-01');
@@ -104,9 +111,9 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       const isOf = (step: Step) => field !== TWICE && of(step.terms) === String(no) && step.no <= (anewAt ?? step.no);
       /** After which step the right one was entered: what follows it since is its own. */
       let anewAt: number | undefined;
-      const anew = async (step: Step, today: string) => {
+      const anew = async (step: Step, today: string, replaces?: object) => {
         const firstOpen = `${today.slice(0, 7)}-01`;
-        const enterOn = (day: string) => enter({ ...step, day });
+        const enterOn = (day: string) => enter({ ...step, day }, replaces);
         const isClosed = (error: unknown) => needRefusal(error).code === 'PERIOD_CLOSED';
         ids.set(
           step.no,
@@ -121,7 +128,7 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         const returned = entered.filter(({ kind }) => !PAYS.test(kind)).reverse();
         await shop.together(async () => {
           for (const { kind, no: at } of returned) await takeBack(shop, kind, ids.get(at) ?? '');
-          await takeBack(shop, meant.kind, wrong, anewAt === undefined ? undefined : ids.get(no));
+          await takeBack(shop, meant.kind, wrong);
         });
         const followers = entered.filter((step) => field !== NEVER || isLaterReturn(step));
         const follow = ({ day }: Step) => shop.together(() => inTurn(followers, (step) => anew(step, day)));
@@ -131,11 +138,25 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         await anew(meant, day);
         anewAt = now;
       };
-      const { correct } = KINDS[meant.kind] ?? {};
+      /** One request takes the wrong one back and enters the right one. The money that came with it is stated anew. */
+      const inItsPlace = async ({ day: today }: Step) => {
+        const { back } = KINDS[meant.kind] ?? {};
+        const {
+          own_payments: paid,
+          sale_date,
+          purchase_date: day = sale_date,
+        } = await shop.owner.get(`${back}/${wrong}`);
+        const replaced_payments = paid.filter(({ payment_date }: Answer) => payment_date === day);
+        await anew(meant, today, { replaces: wrong, replaced_payments });
+      };
+      const { correct, isReplaced } = KINDS[meant.kind] ?? {};
       const ways: { readonly after: number; go(now: Step): Promise<unknown> }[] = correct
         ? [{ after: backAfter, go: () => correct(shop, meant.terms, meant.day, wrong) }]
         : [{ after: backAfter, go: back }];
-      if (!correct && field !== TWICE && field !== NEVER) {
+      const hasFollowers = steps.some((step) => isOf(step) && !PAYS.test(step.kind) && step.no <= backAfter);
+      if (isReplaced && field !== TWICE && field !== NEVER && backAfter === anewAfter && !hasFollowers) {
+        ways.splice(0, 1, { after: backAfter, go: inItsPlace });
+      } else if (!correct && field !== TWICE && field !== NEVER) {
         ways[anewFirst ? 'unshift' : 'push']({ after: anewAfter, go: enterRight });
       }
       return {
@@ -157,6 +178,16 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
     }
   });
 
+function getTruth(steps: readonly Step[], slip: Slip | undefined): Map<number, string> {
+  const isWithout = ({ no, terms }: Step) => slip?.field === NEVER && (no === slip.no || of(terms) === String(slip.no));
+  const key = JSON.stringify(
+    steps.filter((step) => !isWithout(step)).map(({ no, kind, day, terms }) => [no, kind, day, terms]),
+  );
+  const truth = TRUTHS.get(key) ?? new Map<number, string>();
+  TRUTHS.set(key, truth);
+  return truth;
+}
+
 interface Mending {
   /** Does what is due by now. */
   goOn(now: Step): Promise<void>;
@@ -166,10 +197,9 @@ interface Mending {
 const PAYS = /^payment of /;
 export const of = ({ sale, purchase }: Terms) => sale ?? purchase;
 
-/** `instead` is what was entered in its place. */
-function takeBack(shop: Shop, kind: string, id: string, instead?: string): Promise<unknown> {
+function takeBack(shop: Shop, kind: string, id: string): Promise<unknown> {
   const { back = '', takeBack: own } = KINDS[kind] ?? {};
-  return own ? own(shop, id, instead) : shop.owner.post(`${back}/${id}/reverse`, MISTAKE);
+  return own ? own(shop, id) : shop.owner.post(`${back}/${id}/reverse`, MISTAKE);
 }
 
 async function inTurn<T>(all: readonly T[], go: (one: T) => Promise<unknown>): Promise<void> {

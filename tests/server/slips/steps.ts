@@ -74,11 +74,20 @@ export const FIELDS: Readonly<Record<string, Field>> = {
 /** An entry that posts with the shop's clock on its day, and the way back that its page offers. */
 interface Kind {
   readonly fields: string;
-  post(shop: Shop, terms: Terms, day: string, idOf: (no: string | undefined) => string): Promise<Answer>;
+  /** `replaces` names the wrong one, where that can be said in the same request. */
+  post(
+    shop: Shop,
+    terms: Terms,
+    day: string,
+    idOf: (no: string | undefined) => string,
+    replaces?: object,
+  ): Promise<Answer>;
   /** Its path as far as the id. Without it, that of the document below. */
   readonly back: string;
   /** Where it isn't the usual reversal. */
-  takeBack?(shop: Shop, id: string, instead?: string): Promise<Answer>;
+  takeBack?(shop: Shop, id: string): Promise<Answer>;
+  /** It can be entered rightly, in one request. */
+  readonly isReplaced?: true;
   /** Where these fields are put right by entering the same once more, and nothing is taken back. */
   readonly corrected?: string;
   correct?(shop: Shop, terms: Terms, day: string, id: string): Promise<Answer>;
@@ -91,7 +100,7 @@ const itemOf = ({ ids }: Shop, { goods = '' }: Terms) => ({ product_id: ids[good
 export const CLOSED = 'last month closed';
 export const OPENING = 'opening stock';
 /** Why something is taken back. Its goods go back to the shelf, also where somebody has counted since. */
-export const MISTAKE = { reason: 'Typed wrongly', keeps_count: false };
+export const MISTAKE = { reason: 'Typed wrongly', keeps_count: true };
 
 /** What brings goods at a price of their own. */
 export const CAME = /purchase|received|opening/;
@@ -137,25 +146,27 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   purchase: {
     fields: 'goods qty cost supplier place paid',
     back: '/purchases',
-    post: (shop, terms, purchase_date) => {
+    isReplaced: true,
+    post: (shop, terms, purchase_date, _, replaces) => {
       const { qty, cost: unit_cost, supplier = '', place = '', paid } = terms;
       const total = (1.1 * Number(qty) * Number(unit_cost)).toFixed(2);
       return shop.owner.post('/purchases', {
-        ...{ purchase_date, supplier_id: shop.ids[supplier], warehouse_id: shop.ids[place] },
+        ...{ purchase_date, supplier_id: shop.ids[supplier], warehouse_id: shop.ids[place], ...replaces },
         items: [{ ...itemOf(shop, terms), qty, unit_cost }],
         ...(paid !== 'later' && { initial_payment: { amount: total, payment_method: paid } }),
       });
     },
-    takeBack: takeBackPurchase,
+    takeBack: ({ owner }, id) => owner.post(`/purchases/${id}/reverse`, { ...MISTAKE, with_payments: true }),
   },
   sale: {
     fields: 'goods few price customer place paid',
     back: '/sales',
-    post: (shop, terms, sale_date) => {
+    isReplaced: true,
+    post: (shop, terms, sale_date, _, replaces) => {
       const { few: qty, price: unit_price, customer = '', place = '', paid } = terms;
       const total = (1.1 * Number(qty) * Number(unit_price)).toFixed(2);
       return shop.owner.post('/sales', {
-        ...{ sale_date, customer_id: shop.ids[customer], warehouse_id: shop.ids[place] },
+        ...{ sale_date, customer_id: shop.ids[customer], warehouse_id: shop.ids[place], ...replaces },
         items: [{ ...itemOf(shop, terms), qty, unit_price }],
         ...(paid !== 'later' && { amount_received: total, payment_method: paid }),
       });
@@ -183,7 +194,7 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   'order received': {
     fields: 'goods qty cost supplier',
     back: '/purchases',
-    takeBack: takeBackPurchase,
+    takeBack: ({ owner }, id) => owner.post(`/purchases/${id}/reverse`, { ...MISTAKE, with_payments: true }),
     post: async (shop, { qty, cost: unit_cost, supplier = '', ...terms }, purchase_date) => {
       const items = [{ ...itemOf(shop, terms), qty, unit_cost, tax_percent: '10' }];
       const ordered = { supplier_id: shop.ids[supplier], order_date: purchase_date, items };
@@ -247,17 +258,17 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     fields: 'goods place seen',
     back: '/stock-adjustments',
     corrected: 'seen',
-    /** Its id tells what there was: who counts again knows what came and went since. */
+    /** Its id tells what there was on that day. */
     post: async (shop, terms, day) => {
       const held = await onHand(shop, shelfOf(shop, terms));
       // What a till sold before anybody had entered it lies there, too.
-      const there = held < 0 ? FOUND_FIRST : held;
+      const there = terms.lay === undefined ? (held < 0 ? FOUND_FIRST : held) : Number(terms.lay);
       const { id } = await adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
       return { id: `${id} ${there}` };
     },
     correct: async (shop, terms, day, id) =>
       adjust(shop, terms, day, {
-        counted_qty: String(Number(id.split(' ')[1]) + (await onHand(shop, shelfOf(shop, terms)))),
+        counted_qty: String(id.split(' ')[1]),
       }),
     takeBack: ({ owner }, id) => owner.post(`/stock-adjustments/${id.split(' ')[0]}/reverse`, MISTAKE),
   },
@@ -463,10 +474,6 @@ export const KINDS: Readonly<Record<string, Kind>> = {
 };
 
 /** The page asks what really came. */
-function takeBackPurchase({ owner }: Shop, id: string, replaced_by = 'nothing'): Promise<Answer> {
-  return owner.post(`/purchases/${id}/reverse`, { ...MISTAKE, with_payments: true, replaced_by });
-}
-
 function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: object): Promise<Answer> {
   // The page asks what they cost, in case nobody has said so yet.
   const items = [{ ...itemOf(shop, terms), ...change, unit_cost: terms.said }];

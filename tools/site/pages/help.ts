@@ -32,7 +32,7 @@ const TOPICS: readonly Card[] = [
 const QUESTIONS = [
   [
     'I entered something wrong. How do I change it?',
-    `<p>What is saved isn’t changed but taken back, so that everybody can see what happened. Then you enter it anew.</p>
+    `<p>What is saved isn’t changed but taken back, so that everybody can see what happened. Was only a price, a number or a name wrong? Tap [Enter it rightly] there: the form opens with what you had entered, and what you save takes its place.</p>
      <ul>
        <li>A sale of this minute: [Reverse] stands above the till.</li>
        <li>A sale of today: at Home tap [Today's sales], on a computer [Today Sales], then [Reverse] beside the bill.</li>
@@ -104,7 +104,7 @@ const AT_THE_COUNTER = `<p>Everything begins in your menu. On a phone it opens w
             <li>Sell on khata: at the till tap [Credit customer], choose who it is, then [Complete Sale].</li>
             <li>Somebody pays what they owe: [Customers], the name, [Receive payment].</li>
             <li>Something comes back: [Returns], [Process Return]. The owner or a manager may have to approve it first.</li>
-            <li>A bill was wrong: at the till tap [Invoices], open the bill and tap [Reverse sale]. The owner or a manager may have to approve that, too.</li>
+            <li>A bill was wrong: at the till tap [Invoices], open the bill and tap [Enter it rightly], or [Reverse sale] if there was no such sale. The owner or a manager may have to approve that, too.</li>
             <li>Another [Language], or [Change Password]: at the foot of the menu. If you forgot the password, the owner gives you a new one.</li>
           </ul>`;
 

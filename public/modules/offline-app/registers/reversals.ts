@@ -1,4 +1,5 @@
 import type { Phrase } from '../../../core/phrases.ts';
+import { confirm } from '../../../core/questions.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../../services/document-identity.ts';
 import { heldIntent } from '../../../services/live-sale-review.ts';
@@ -34,6 +35,14 @@ export type ReversedType = keyof typeof TYPES;
 
 type ReversibleRow = BookDocument & { readonly res?: string; readonly src?: string };
 
+/** What the device can do by itself. */
+const OFFLINE = {
+  title: 'Was only something in it wrong?',
+  message: 'To take back the whole sale, connect to the internet.',
+  confirmText: 'Enter it rightly',
+  danger: false,
+};
+
 export function installReversals(shell: Shell): ReversalFunctions {
   const { D, S } = shell;
   /** Documents whose reversal is being opened: two quick taps would open two. */
@@ -66,7 +75,9 @@ export function installReversals(shell: Shell): ReversalFunctions {
     const uploader = globalThis.ZarlenUploader;
     if (!Object.hasOwn(TYPES, type) || !isDocumentId(id) || shell.bookLocked() || opening.has(id)) return;
     if (!S.online || !uploader) {
-      shell.toast('Connect to the internet to reverse a posted document');
+      const mayCorrect = type === 'sales' && (await confirm(OFFLINE));
+      if (mayCorrect) location.assign(`#/sales/new?replaces=${encodeURIComponent(id)}`);
+      else if (type !== 'sales') shell.toast('Connect to the internet to reverse a posted document');
       return;
     }
     const kind = type as ReversedType;

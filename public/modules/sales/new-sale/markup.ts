@@ -29,11 +29,13 @@ interface Surroundings {
   readonly today: string;
   readonly prints: boolean;
   readonly rights: SaleRights;
+  /** It takes the place of another sale. */
+  readonly isReplacing: boolean;
 }
 
-export function newSaleMarkup({ today, prints, rights }: Surroundings): string {
+export function newSaleMarkup({ today, prints, rights, isReplacing }: Surroundings): string {
   const head = pageHead({
-    title: 'New Sale',
+    title: isReplacing ? 'Enter it rightly' : 'New Sale',
     about: 'Pick products, take payment, save the invoice',
     buttons:
       (prints ? actionButton('preview', 'Preview draft', { icon: 'printer', id: 'printDraftBtn', isOff: true }) : '') +

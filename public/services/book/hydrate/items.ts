@@ -99,17 +99,21 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
   }
 }
 
-const MOVED = `
-  SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
-  WHERE source_type IN ('sale', 'purchase') AND source_id = ? AND NOT ${GONE} GROUP BY product_id, warehouse_id`;
+const moved = (sum: string, which: string) => `
+  SELECT product_id, warehouse_id, CAST(${sum}(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
+  WHERE source_type IN ('sale', 'purchase') AND source_id = ? AND ${which} GROUP BY product_id, warehouse_id`;
+const MOVED = moved('SUM', `NOT ${GONE}`);
+/** Of what another document has taken the place of on this device. The server's own reversals come as movements. */
+const LEFT_OUT = moved('-SUM', GONE);
 
-/** Moves the stock that the lists have by what a document of this device has sold or bought. */
-export function moveGoodsOf(db: Book, D: ShellBook, { id, sync_state }: SqlRow, touched?: Set<unknown>): void {
-  for (const { product_id, warehouse_id, quantity } of read(db, MOVED, [String(id)])) {
+/** Moves the stock that the lists have by what a document of this device has sold or bought, or no longer has. */
+export function moveGoodsOf(db: Book, D: ShellBook, { id, sync_state, status }: SqlRow, touched?: Set<unknown>): void {
+  const isLeftOut = status === 'void';
+  for (const { product_id, warehouse_id, quantity } of read(db, isLeftOut ? LEFT_OUT : MOVED, [String(id)])) {
     const item = D.items.find(({ uid }) => uid === product_id);
     if (!item || !atTill(D, textOf(warehouse_id))) continue;
     // Once it was sent, the server's stock that was read since has it in there, and so has an item that came with it.
-    if (sync_state === 'synced' && isAdrift(item)) continue;
+    if (!isLeftOut && sync_state === 'synced' && isAdrift(item)) continue;
     item.s = quantityText(onHand(item.s) + BigInt(String(quantity)));
     touched?.add(item);
   }

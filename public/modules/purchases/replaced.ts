@@ -1,0 +1,78 @@
+import { sum } from '../../../packages/shared/decimal.ts';
+import type { Dialog } from '../../components/page.ts';
+import { fmt } from '../../core/fmt.ts';
+import type { Phrase } from '../../core/phrases.ts';
+import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import type { EnteredField } from '../../services/reviews/entered-fields.ts';
+import { needPosted, reversalDay } from '../../services/reviews/reversal-day.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { lineTotal, type PurchaseLine } from './purchase-line.ts';
+
+/** A purchase that was entered wrongly, as its form begins with it. What is saved takes its place. */
+export interface ReplacedPurchase {
+  readonly lines: readonly PurchaseLine[];
+  readonly fields: readonly EnteredField[];
+  readonly told: Phrase;
+  /** What the request says of it. What was paid for it pays for the right one. */
+  readonly named: Fields;
+}
+
+const TOLD =
+  'In place of {number} of {date}, which came to {amount}. It is taken back when you save this one, and what was paid for it counts here.';
+
+export async function readReplaced(dialog: Dialog, id: string, currency: string): Promise<ReplacedPurchase> {
+  const purchase = fieldsOf(await dialog.get(`/purchases/${encodeURIComponent(id)}`));
+  needPosted(purchase);
+  const { supplier_id, purchase_date, stands_alone } = purchase;
+  if (purchase.id !== id || purchase.currency !== currency || stands_alone !== true || !supplier_id) {
+    throw new Error('This purchase was not made with this form. Take it back, then enter it again where it came from.');
+  }
+  const day = String(purchase_date);
+  const lines = isList(purchase.items) ? purchase.items.map(fieldsOf).map(lineOf) : [];
+  const typed = {
+    ...{ supplier_id, warehouse_id: purchase.warehouse_id, tax_code: purchase.tax_code, notes: purchase.notes },
+    ...{ due_date: purchase.due_date, supplier_bill_no: purchase.supplier_bill_no },
+    ...termsOf(purchase, lines, { currency, day }),
+    day: await reversalDay(dialog, { day, id }),
+  };
+  return {
+    lines,
+    fields: Object.entries(typed).map(([name, value]) => ({ name, value: String(value ?? ''), label: undefined })),
+    told: [
+      TOLD,
+      { number: String(purchase.bill_no), date: day, amount: fmt.money(String(purchase.total), currency, day) },
+    ],
+    named: { replaces: id },
+  };
+}
+
+function lineOf({
+  product_id,
+  service_id,
+  product_name,
+  qty_exact,
+  unit_cost,
+  expense_account_id,
+}: Fields): PurchaseLine {
+  const price = String(unit_cost);
+  const line = { name: String(product_name), qty: String(qty_exact), unit_price: price, unit_cost: price };
+  return product_id
+    ? { ...line, line_type: 'product', product_id: String(product_id), expense_account_id: '' }
+    : { ...line, line_type: 'service', service_id: String(service_id), expense_account_id: String(expense_account_id) };
+}
+
+/** Where the supplier's prices had their tax in them, the discount had it, too. */
+function termsOf(
+  { total, tax_amount, discount }: Fields,
+  lines: readonly PurchaseLine[],
+  { currency, day }: { readonly currency: string; readonly day: string },
+) {
+  const [totalMinor, taxMinor, discountMinor] = [total, tax_amount, discount].map((one) =>
+    amountMinor(one, currency, day),
+  );
+  const quoted = sum(lines.map((line) => lineTotal(line, currency, day)));
+  const isOnTop = quoted - (discountMinor ?? 0n) + (taxMinor ?? 0n) === totalMinor;
+  if (isOnTop) return { price_mode: 'exclusive', discount };
+  return { price_mode: 'inclusive', discount: pageMoney().format(quoted - (totalMinor ?? 0n), currency, day) };
+}

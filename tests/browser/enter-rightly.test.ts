@@ -1,0 +1,128 @@
+import { expect } from 'vitest';
+import { balances } from '../server/proved.ts';
+import { register } from '../server/register.ts';
+import { goOffline, type Shop, test, type View } from './harness.ts';
+
+/** Rice that was bought at 500 in place of 50, and sold at 12 in place of 120. All of it was counted since. */
+async function mistype({ owner }: Shop) {
+  await register(owner, { STD: '0' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Haji Karim' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', sku: 'RICE', selling_price: '120' });
+  const bill = { supplier_id, supplier_bill_no: 'RM-7', items: [{ product_id, qty: '10', unit_cost: '500' }] };
+  const bought = await owner.post('/purchases', bill);
+  const items = [{ product_id, qty: '10', unit_price: '12' }];
+  const paid = { amount_received: '20', payment_method: 'cash' };
+  const sold = await owner.post('/sales', { customer_id, items, notes: 'For the wedding', ...paid });
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '0' }] });
+  return { bought, sold };
+}
+
+const VIEWS: View[] = [{ width: 360, theme: 'dark', touch: true }, { width: 1280 }];
+
+test.for(VIEWS)(
+  'what was sold and bought at a wrong price is entered rightly, once, from its own page: %o',
+  async (view, { shop }) => {
+    shop.expectError(/ERR_FAILED|Failed to load resource/);
+    const { owner } = shop;
+    const { bought, sold } = await mistype(shop);
+    const page = await shop.open(view);
+    await page.locator('#dodevaVhell:not(.locked)').waitFor();
+    await page.evaluate((id) => {
+      location.hash = `#/sales?id=${id}&tab=invoices`;
+    }, sold.id);
+    await page.getByRole('button', { name: 'Enter it rightly' }).click();
+    await page.getByText(`In place of ${sold.invoice_no}`).waitFor();
+    await page.locator('.new-sale [data-line]').waitFor();
+    expect(await page.locator('#saleNotes').inputValue()).toBe('For the wedding');
+    expect(await page.locator('#saleReceived').inputValue()).toBe('20.00');
+    await page.locator('.rate-in').fill('120');
+    // Its answer is lost, and the very same request goes out again.
+    await page.route('**/api/sales', async (route) => {
+      await route.fetch();
+      await route.abort();
+    });
+    await page.locator('#saveSale').click();
+    const again = page.getByRole('button', { name: 'Retry same sale' });
+    await again.waitFor();
+    await page.unroute('**/api/sales');
+    await again.click();
+    await page.getByRole('heading', { name: 'Successfully posted' }).waitFor();
+    await page.getByRole('button', { name: 'New Invoice' }).click();
+    await page.getByText('In place of').waitFor({ state: 'detached' });
+    expect(await balances(owner, '1000', '1100', '4000')).toEqual(['20.00', '1180.00', '-1200.00']);
+
+    await page.evaluate((id) => {
+      location.hash = `#/purchases?id=${id}`;
+    }, bought.id);
+    await page.getByRole('button', { name: 'Enter it rightly' }).click();
+    const form = page.getByRole('dialog', { name: 'Enter it rightly' });
+    await form.getByText(`In place of ${bought.bill_no}`).waitFor();
+    expect(await form.getByLabel('Supplier invoice number').inputValue()).toBe('RM-7');
+    await form.locator('[data-lines] input').last().fill('50');
+    await form.getByRole('button', { name: 'Save Purchase' }).click();
+    await form.getByText('Purchase saved').waitFor();
+    expect(await balances(owner, '1200', '2000', '5000', '5100')).toEqual(['0', '-500.00', '500.00', '0']);
+  },
+);
+
+test('a walk-in sale with two prices and a discount on one of them is entered rightly: what was paid follows the price', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const { sold } = await mistype(shop);
+  const [{ product_id }] = sold.items;
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '5' }] });
+  const items = [
+    { product_id, qty: '2', unit_price: '12', discount: '4' },
+    { product_id, qty: '1', unit_price: '10' },
+  ];
+  const { id } = await owner.post('/sales', { items, payment_method: 'cash' });
+  const page = await shop.open({ path: `/app.html#/sales/new?replaces=${id}` });
+  await page.locator('#tTotal', { hasText: '30.00' }).waitFor();
+  await page.locator('.rate-in').first().fill('120');
+  await page.locator('#saveSale').click();
+  await page.getByRole('heading', { name: 'Successfully posted' }).waitFor();
+  // Beside the 20 and the 120 of the sale before.
+  expect(await balances(owner, '1000', '4000')).toEqual(['266.00', '-366.00']);
+});
+
+test('without a connection a sale is entered rightly from the list, and is so on the server once that is back', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_INTERNET_DISCONNECTED|Failed to load resource/);
+  const { owner } = shop;
+  const { sold } = await mistype(shop);
+  const items = [{ product_id: sold.items[0].product_id, counted_qty: '25' }];
+  await owner.post('/stock-adjustments', { reason: 'Counted', items });
+  const page = await shop.open({ width: 360, touch: true });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const known = `SELECT 1 FROM sales WHERE id = '${sold.id}'`;
+  await expect.poll(() => page.evaluate((sql) => ZarlenDB?.db?.get(sql) !== undefined, known)).toBe(true);
+  // The browser has the form from an earlier visit.
+  await page.evaluate(() => {
+    location.hash = '#/sales/new';
+  });
+  await page.locator('.new-sale [data-product]').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/workspace/invoices';
+  });
+  const row = page.locator('#invTable tbody tr', { hasText: sold.invoice_no });
+  await row.waitFor();
+  await goOffline(page);
+  await row.getByRole('button', { name: 'Reverse' }).click();
+  await page.getByRole('button', { name: 'Enter it rightly' }).click();
+  await page.getByText(`In place of ${sold.invoice_no}`).waitFor();
+  await page.locator('.rate-in').fill('120');
+  await page.locator('#saveSale').click();
+  await page.getByRole('heading', { name: 'Saved on this device' }).waitFor();
+  await page.getByRole('link', { name: 'View Invoice' }).click();
+  await row.getByText('Reversed').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/workspace/pos';
+  });
+  const tile = page.locator('#p-pos .prod', { hasText: 'Rice' });
+  await expect.poll(() => tile.innerText()).toContain('25');
+  await page.context().setOffline(false);
+  await expect.poll(() => balances(owner, '1000', '1100', '4000')).toEqual(['20.00', '1180.00', '-1200.00']);
+});

@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { type Client, test } from './harness.ts';
+import { balances } from './proved.ts';
+
+/** Ten bags were bought and three sold; then somebody counted seven. Both papers had a wrong price. */
+async function openShop(owner: Client) {
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '20' });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
+  const bill = (unit_cost: string) => ({ supplier_id, items: [{ product_id, qty: '10', unit_cost }] });
+  const sale = (unit_price: string) => ({ customer_id, items: [{ product_id, qty: '3', unit_price }] });
+  const bought = await owner.post('/purchases', bill('100'));
+  const sold = await owner.post('/sales', { ...sale('2'), amount_received: '5', payment_method: 'cash' });
+  return { product_id, bill, sale, bought, sold };
+}
+
+const stockOf = async (owner: Client, id: string) => Number((await owner.get(`/products/${id}`)).stock_qty);
+
+test('who enters a sale or a purchase rightly has it once, in the place of the wrong one, with what was paid since', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { product_id, bill, sale, bought, sold } = await openShop(owner);
+  server.pass({ minutes: 10 });
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '7' }] });
+  server.pass({ minutes: 10 });
+  await owner.post(`/purchases/${bought.id}/pay`, { amount: '60', payment_method: 'cash' });
+  await owner.post(`/sales/${sold.id}/pay`, { amount: '1', payment_method: 'cash', payment_date: sold.sale_date });
+
+  const { own_payments } = await owner.get(`/sales/${sold.id}`);
+  const [came] = own_payments;
+  const right = { ...sale('20'), id: randomUUID(), amount_received: '50', payment_method: 'cash' };
+  const instead = { ...right, replaces: sold.id, replaced_payments: [{ id: came.id }] };
+  // Nothing is taken back without the right one, nor is that saved without taking the wrong one back.
+  const free = { ...instead, items: [{ product_id, qty: '3', unit_price: '0' }], amount_received: '0' };
+  await expect(owner.post('/sales', free)).rejects.toMatchObject({ code: 'TOO_FEW_LINES' });
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'posted', paid_exact: '6.00' });
+  expect(await owner.post('/sales', instead)).toMatchObject({ paid: '51.00', balance_due: '9.00' });
+  expect(await owner.post('/sales', instead)).toMatchObject({ replayed: true });
+  const second = { ...instead, id: randomUUID() };
+  await expect(owner.post('/sales', second)).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
+  const { invoice_no: replaced_by } = await owner.get(`/sales/${right.id}`);
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'void', replaced_by });
+
+  const { id } = await owner.post('/purchases', { ...bill('10'), replaces: bought.id });
+  expect(await owner.get(`/purchases/${id}`)).toMatchObject({ paid: '60.00', outstanding: '40.00' });
+  expect(await stockOf(owner, product_id), 'as it was counted').toBe(7);
+  // Cash, receivables, stock, payables, cost of sales, and what counts have found.
+  expect(await balances(owner, '1000', '1100', '1200', '2000', '5000', '5100')).toEqual([
+    ...['-9.00', '9.00', '70.00', '-40.00', '30.00', '0'],
+  ]);
+
+  const { id: customer_id } = await owner.post('/customers', { name: 'Sana' });
+  const { warnings, paid } = await owner.post('/sales', { ...sale('20'), customer_id, replaces: right.id });
+  expect([paid, warnings], 'Bilal has paid').toMatchObject(['0.00', [{ matches: [{}, {}] }]]);
+});
+
+test('what was returned, comes from an order or needs a manager is entered rightly only as it may be taken back', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { product_id, bill, sale, bought, sold } = await openShop(owner);
+  await owner.post('/returns', { sale_id: sold.id, items: [{ product_id, qty: '1' }] });
+  const replaced = owner.post('/sales', { ...sale('20'), replaces: sold.id });
+  await expect(replaced).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'posted' });
+
+  const few = { ...bill('10'), items: [{ product_id, qty: '1', unit_cost: '10' }], replaces: bought.id };
+  await expect(owner.post('/purchases', few)).rejects.toThrow('More of these goods has left since');
+
+  const order = await owner.post('/purchase-orders', bill('100'));
+  const items = [{ order_line_id: order.items[0].id, qty_receiving: '10' }];
+  const received = await owner.post(`/purchase-orders/${order.id}/receive`, { items });
+  const ordered = owner.post('/purchases', { ...bill('10'), replaces: received.id });
+  await expect(ordered).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  await owner.post(`/purchases/${received.id}/reverse`, {});
+
+  const keeper = await server.hire(owner, 'accountant');
+  const asked = await keeper.post('/purchases', { ...bill('10'), replaces: bought.id });
+  expect(asked).toMatchObject({ pending_approval: true });
+  const again = keeper.post('/purchases', { ...bill('11'), replaces: bought.id });
+  await expect(again).rejects.toMatchObject({ code: 'APPROVAL_WAITING' });
+  expect(await balances(owner, '2000')).toEqual(['-1000.00']);
+  await owner.post(`/correction-approvals/${asked.approval_id}/approve`);
+  expect(await balances(owner, '2000')).toEqual(['-100.00']);
+  const lost = await server.hire(owner, 'viewer');
+  await expect(lost.post('/purchases', { ...bill('10'), replaces: bought.id })).rejects.toMatchObject({ status: 403 });
+});
