@@ -598,10 +598,12 @@ test('money for a sale that never was lowers what was given up, until the right 
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '500.00']);
   await till.do(['sale', sale('2')]);
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '800.00']);
-  // What he buys later he owes.
+  // What he buys later he owes; what he had bought by then is paid, whenever it is entered.
   server.pass({ days: 1 });
   await till.do(['sale', { ...sale('1'), sale_date: '2026-03-12' }]);
   expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '800.00']);
+  await till.do(['sale', { ...sale('1'), sale_date: '2026-03-11' }]);
+  expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '950.00']);
   await expectAgreement(owner);
 });
 
