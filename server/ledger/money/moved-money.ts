@@ -1,5 +1,12 @@
+import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { CASH_BELOW_ZERO, CASH_CODE } from '../../../public/shared/events.ts';
+import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
+import { mayRead } from '../../business/access.ts';
+import type { Call } from '../../http/route.ts';
+import { balanceOf } from '../accounts/accounts.ts';
+import { majorText } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { moneyAccountsEver } from './bank-accounts.ts';
+import { moneyAccounts, moneyAccountsEver } from './bank-accounts.ts';
 
 /** What a write brings to the books, as somebody reads it who has to decide about it. */
 export interface Brought {
@@ -39,6 +46,27 @@ export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value:
       })),
     },
   };
+}
+
+/**
+ * Does a write, and warns whoever does it of the cash and bank accounts that are below zero after it and weren't before: nearly always,
+ * a receipt wasn't entered.
+ */
+export function warnOfEmptyCash<Value>(call: Call, work: () => Value): Value {
+  const { value, brought } = watchMoney(call, work);
+  const isEmptied = ({ id }: { readonly id: string }) => {
+    const change = brought.money.reduce((sum, { account, minor }) => sum + (account === id ? minor : 0), 0);
+    const held = change < 0 ? balanceOf(call, id) : 0;
+    return held < 0 && held >= change;
+  };
+  const isShown = brought.money.length > 0 && mayRead(call, '/bank-accounts');
+  for (const { id, code, name } of isShown ? moneyAccounts(call).filter(isEmptied) : []) {
+    const isOurWord = DEFAULT_CHART.some((account) => account.code === code && account.name === name);
+    const amount = majorText(call, balanceOf(call, id));
+    const phrase: Reason = [CASH_BELOW_ZERO, { name: isOurWord ? [name] : name, amount }];
+    call.warnings.push({ code: CASH_CODE, message: inEnglish(phrase), phrase });
+  }
+  return value;
 }
 
 /** Whether the same money moves, on whatever day. */
