@@ -3,7 +3,7 @@ import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
@@ -191,10 +191,13 @@ export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: s
     const amountMinor = Math.min(due, amount_minor);
     if (amountMinor === 0 || !isFree(paid) || (date >= paidOn && date > freedOn)) continue;
     due -= amountMinor;
-    setFree(call, writeOffId, paid);
+    // Until they bought that, all stays as it was.
+    const lowered = call.book.get('SELECT entry_date FROM journal_entries WHERE id = ?', [paid.entry_id]);
+    const day = laterOf(String(lowered?.entry_date), date);
+    setFree(call, writeOffId, paid, { date: reversalDay(call, day) });
     allocateTo(call, { id: paymentId, partyId }, { kind, id, amountMinor });
     publishChange(call, 'payment', 'UPDATE', paymentId);
-    const rest = { paymentId, date: paidOn, amountMinor: amount_minor - amountMinor, freedOn };
+    const rest = { paymentId, date: day, amountMinor: amount_minor - amountMinor, freedOn };
     const given = openWriteOffs(call, partyId).find(({ writeOff }) => writeOff.id === writeOffId);
     if (given) setAgainst(call, given, rest);
   }
@@ -325,10 +328,10 @@ const GIVEN_UP = `
 export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | undefined): void {
   const partyId = String(findDocument(call, 'payment', paymentId)?.party_id);
   const late = latePayments(call, partyId);
-  for (const { id, paid } of late) if (paid.payment_id === paymentId) forgetPaid(call, id, paid, memo);
+  for (const { id, paid } of late) if (paid.payment_id === paymentId) forgetPaid(call, id, paid, { memo });
   for (const { id, paid } of late.reverse()) {
     if (paid.payment_id === paymentId || !isFree(paid) || onAccount(call, partyId) <= 0) continue;
-    setFree(call, id, paid, memo);
+    setFree(call, id, paid, { memo });
     settleRest(call, paid.payment_id);
     publishChange(call, 'payment', 'UPDATE', paid.payment_id);
   }
@@ -339,11 +342,11 @@ export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | 
 /** Whether the money went against a write-off for want of another debt, and not for the very sale that was given up. */
 const isFree = ({ parts }: LatePayment) => parts.every(({ allocationId }) => allocationId);
 
-function setFree(call: LedgerCall, writeOffId: string, paid: LatePayment, memo?: string): void {
+function setFree(call: LedgerCall, writeOffId: string, paid: LatePayment, terms: ReversalTerms): void {
   for (const { allocationId, ...part } of paid.parts) {
     takeOff(call, { ...part, id: String(allocationId), documentId: part.id });
   }
-  forgetPaid(call, writeOffId, paid, memo);
+  forgetPaid(call, writeOffId, paid, terms);
 }
 
 /** What a customer has paid since a day, without what was paid ahead; the latest first. */
@@ -366,9 +369,14 @@ const latePayments = ({ book }: LedgerCall, partyId: string) =>
     )
     .map(({ id, value }) => ({ id: String(id), paid: JSON.parse(String(value)) as LatePayment }));
 
-function forgetPaid(call: LedgerCall, writeOffId: string, { entry_id, parts }: LatePayment, memo?: string): void {
+function forgetPaid(
+  call: LedgerCall,
+  writeOffId: string,
+  { entry_id, parts }: LatePayment,
+  terms: ReversalTerms,
+): void {
   const writeOff = readOwn<Content>(call, 'write_off', writeOffId);
-  reverseJournalEntry(call, entry_id, { memo });
+  reverseJournalEntry(call, entry_id, terms);
   settleAnew(call, writeOff, {
     paid: (writeOff.content.paid ?? []).filter((one) => one.entry_id !== entry_id),
     parts: without([...settledBy(call, writeOff), ...parts], []),
