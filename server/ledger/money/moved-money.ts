@@ -27,6 +27,7 @@ export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value:
   const last = book.get('SELECT COALESCE(MAX(rowid), 0) AS last FROM journal_entries')?.last ?? 0;
   const value = work();
   const first = book.get('SELECT entry_date FROM journal_entries WHERE rowid > ? ORDER BY rowid LIMIT 1', [last]);
+  if (!first) return { value, brought: { date: null, money: [] } };
   const money = book.all(
     `SELECT l.account_id AS account, e.entry_date AS date, SUM(l.debit_minor - l.credit_minor) AS minor
      FROM journal_entries e
@@ -38,7 +39,7 @@ export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value:
   return {
     value,
     brought: {
-      date: first ? String(first.entry_date) : null,
+      date: String(first.entry_date),
       money: money.map(({ account, date, minor }) => ({
         account: String(account),
         date: String(date),
