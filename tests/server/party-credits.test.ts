@@ -615,6 +615,19 @@ test('money for a sale that never was lowers what was given up, until the right 
   await expectAgreement(owner);
 });
 
+test('money that lowered another loss pays the debt again once that was given up by mistake', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  await till.do(['sale', sale('10')]);
+  const giveUp = (amount: string) => owner.post(`/customers/${buyer}/write-off`, { amount, reason: 'Moved away' });
+  const [, twice] = [await giveUp('600'), await giveUp('600'), await giveUp('300')];
+  await owner.post('/payments', { party_id: buyer, amount: '200' });
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '1300.00']);
+  await owner.post(`/write-offs/${twice.id}/reverse`, {});
+  expect(await balances(owner, '1100', '6500')).toEqual(['400.00', '900.00']);
+  await expectAgreement(owner);
+});
+
 test('a credit note that an earlier release paid out buys nothing either, and can be voided', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, buyer, till } = await openShop(owner);

@@ -179,9 +179,9 @@ export function takeDebtBack<Answer>(call: LedgerCall, partyId: string, takeBack
 
 /**
  * A debt is entered that was there before the customer paid, or by the day on which one that they had paid was taken back: the money
- * pays it, and so much of what it had paid for want of another debt is given up as before.
+ * pays it, and so much of what it had paid for want of another debt is given up as before. `isBack`: it had been given up itself until now.
  */
-export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: string): void {
+export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: string, isBack = false): void {
   const { partyId, date, totalMinor, paidMinor } = findPayable(call, kind, id);
   if (!partyId) return;
   let due = Math.min(totalMinor - paidMinor, onAccount(call, partyId));
@@ -189,7 +189,9 @@ export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: s
     const { payment_id: paymentId, amount_minor, freed_on: freedOn = '' } = paid;
     const paidOn = String(findDocument(call, 'payment', paymentId)?.payment_date);
     const amountMinor = Math.min(due, amount_minor);
-    if (amountMinor === 0 || !isFree(paid) || (date >= paidOn && date > freedOn)) continue;
+    // What is entered after the payment, for the same day, was bought after it.
+    const isEarlier = date < paidOn || date <= freedOn || (isBack && date === paidOn);
+    if (amountMinor === 0 || !isFree(paid) || !isEarlier) continue;
     due -= amountMinor;
     // Until they bought that, all stays as it was.
     const lowered = call.book.get('SELECT entry_date FROM journal_entries WHERE id = ?', [paid.entry_id]);
