@@ -5,7 +5,7 @@ import { refusalOf } from '../http/errors.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { answerAnew, refusedWith } from '../http/submissions.ts';
-import { type Brought, movesAlike, watchMoney } from '../ledger/money/moved-money.ts';
+import { type Brought, movesAlike, warnOfEmptyCash, watchMoney } from '../ledger/money/moved-money.ts';
 import { wake } from '../ledger/sync/listeners.ts';
 import type { Migration } from '../store/migrations.ts';
 import { correctedBy, tellCorrected } from './asked-correction.ts';
@@ -244,7 +244,9 @@ export function approve(call: Call, id: string, readDate?: string | null): unkno
       const params = JSON.parse(String(held.params));
       // Goods that a customer brought back lie there since it was asked, and were counted with the others.
       const headers = { ...call.headers, waitedMs: call.now.getTime() - Date.parse(String(held.created_at)) };
-      const { value: answer, brought } = watchMoney(call, () => work({ ...call, headers, params, body }));
+      const { value: answer, brought } = watchMoney(call, () =>
+        warnOfEmptyCash(call, () => work({ ...call, headers, params, body })),
+      );
       now = brought;
       needAsRead(held, brought, readDate);
       const told = JSON.stringify(answer);

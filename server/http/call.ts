@@ -6,6 +6,7 @@ import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
+import { warnOfEmptyCash } from '../ledger/money/moved-money.ts';
 import type { Copies } from '../ledger/sync/keep-copies.ts';
 import { inOneLook } from '../sqlite.ts';
 import type { Businesses } from '../store/businesses.ts';
@@ -99,7 +100,11 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     };
     const work = () => handle(call);
     const isRead = route.method === 'GET';
-    const value = route.ownWrites ? await work() : isRead ? inOneLook(tenant.book, work) : write(work);
+    const value = route.ownWrites
+      ? await work()
+      : isRead
+        ? inOneLook(tenant.book, work)
+        : write(() => warnOfEmptyCash(call, work));
     return answer ?? replyOf(value);
   }).catch((error) => {
     if (error instanceof AcceptedMeanwhile) return knownReply(error.accepted);

@@ -68,7 +68,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);
-  if (sale.customerId) payEarlierDebt(call, sale.customerId, sale.saleDate || call.today);
+  payEarlierDebt(call, 'sale', posted.id);
   return posted;
 }
 

@@ -123,11 +123,14 @@ export const needActiveAsset = (call: LedgerCall, id: string): SqlRow => needAct
 
 /** What the next month of use costs: the same each month, and in the last one what is left. */
 export function nextCharge(asset: SqlRow): number {
-  const { cost_minor, residual_minor, accumulated, useful_life_months, runs } = asset;
+  const { cost_minor, residual_minor, accumulated, useful_life_months, runs, written_down_minor } = asset;
   const worn = Number(cost_minor) - Number(residual_minor);
   const left = worn - Number(accumulated);
-  if (Number(runs) + 1 >= Number(useful_life_months)) return left;
-  return Math.min(left, Math.max(1, Number(divRound(BigInt(worn), BigInt(Number(useful_life_months))))));
+  const life = Number(useful_life_months);
+  // What was written down before these books began were months of use, too.
+  const before = Math.round((Number(written_down_minor) * life) / worn);
+  if (before + Number(runs) + 1 >= life) return left;
+  return Math.min(left, Math.max(1, Number(divRound(BigInt(worn), BigInt(life)))));
 }
 
 /** The register, with what each asset is still worth in the books. */

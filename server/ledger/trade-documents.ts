@@ -259,7 +259,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
           ]
         : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
-  if (kind === 'invoice' && partyId) payEarlierDebt(call, partyId, date);
+  if (kind === 'invoice') payEarlierDebt(call, kind, id);
   warnOfDouble(call, kind, id);
   return { replayed: false };
 }

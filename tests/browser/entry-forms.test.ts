@@ -177,6 +177,7 @@ test('an account whose code another device gave out first takes only its own mon
   await toast(page, 'Entry saved.');
   const { rows } = (await shop.owner.get('/ledger/trial-balance')) as { rows: { code: string; d: string }[] };
   expect(rows.map(({ code, d }) => `${code} ${d}`)).toEqual(['1000 0.00', '1030 700.00']);
+  // The device book hears of it a moment later.
   await expect.poll(() => balance(page, '1030')).toBe('70000');
   expect(await balance(page, '1020')).toBe('0');
 });

@@ -184,4 +184,15 @@ test('an asset that is older than these books is sold for what it was still wort
   expect(await balances(owner, '1520', '1590', '1500')).toEqual(['0', '0', '0']);
   const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-10');
   expect(rows.find(({ name }: Answer) => /Disposal/.test(name))).toMatchObject({ net_debit: '20000.00' });
+  // The month of use that is behind it isn't charged again, nor a paisa of it in a month of its own.
+  const oven = {
+    name: 'Oven',
+    purchase_date: '2025-12-01',
+    cost: '1000',
+    useful_life_months: 3,
+    written_down: '333.33',
+  };
+  const { id: bought } = await owner.post('/fixed-assets', oven);
+  for (const month of ['2026-01-01', '2026-02-01']) await owner.post(`/fixed-assets/${bought}/depreciate`, { month });
+  expect((await owner.get('/fixed-assets?status=active')).rows).toMatchObject([{ book_value: '0.00' }]);
 });

@@ -227,3 +227,21 @@ test('the ledger and the journal file say what an expense was for, however it wa
   const { lines } = await owner.get('/reports/journal-lines?from=2026-03-10&to=2026-03-10');
   expect(memos(lines)).toEqual(said);
 });
+
+test('whoever takes the drawer below zero is told once, by what is in it afterwards', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const [one, other] = [
+    await owner.post('/customers', { name: 'Ali' }),
+    await owner.post('/customers', { name: 'Sana' }),
+  ];
+  const { id } = await owner.post('/payments', { party_id: one.id, amount: '700' });
+  const told = async (path: string, terms: object) => (await owner.post(path, terms)).warnings;
+  const spent = { account_code: '6900', amount: '500', notes: 'Rent' };
+  expect(await told('/expenses', spent)).toBeUndefined();
+  // For a moment the money is gone.
+  expect(await told(`/payments/${id}/reverse`, { for_party_id: other.id, reason: 'Wrong name' })).toBeUndefined();
+  expect(await told('/expenses', spent)).toMatchObject([
+    { message: expect.stringMatching(/^Below zero: Cash in Hand -300.00 /) },
+  ]);
+  expect(await told('/expenses', spent)).toBeUndefined();
+});

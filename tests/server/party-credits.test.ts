@@ -594,14 +594,37 @@ test('money for a sale that never was lowers what was given up, until the right 
   server.pass({ days: 1 });
   await owner.post('/payments', { party_id: buyer, amount: '1000' });
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '1250.00']);
+  server.pass({ days: 1 });
   await owner.post(`/sales/${wrong.id}/reverse`, {});
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '500.00']);
   await till.do(['sale', sale('2')]);
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '800.00']);
-  // What he buys later he owes.
+  // What he buys later he owes; what he had bought by then is paid, whenever it is entered.
   server.pass({ days: 1 });
-  await till.do(['sale', { ...sale('1'), sale_date: '2026-03-12' }]);
+  await till.do(['sale', { ...sale('1'), sale_date: '2026-03-13' }]);
   expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '800.00']);
+  await till.do(['sale', { ...sale('1'), sale_date: '2026-03-12' }]);
+  expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '950.00']);
+  // The days before that purchase stay as they were.
+  const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-11');
+  const net = (wanted: string) => rows.find(({ code }: Answer) => code === wanted);
+  expect([net('1100'), net('6500')]).toMatchObject([
+    { net_debit: '0.00', net_credit: '0.00' },
+    { net_debit: '800.00' },
+  ]);
+  await expectAgreement(owner);
+});
+
+test('money that lowered another loss pays the debt again once that was given up by mistake', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  await till.do(['sale', sale('10')]);
+  const giveUp = (amount: string) => owner.post(`/customers/${buyer}/write-off`, { amount, reason: 'Moved away' });
+  const [, twice] = [await giveUp('600'), await giveUp('600'), await giveUp('300')];
+  await owner.post('/payments', { party_id: buyer, amount: '200' });
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '1300.00']);
+  await owner.post(`/write-offs/${twice.id}/reverse`, {});
+  expect(await balances(owner, '1100', '6500')).toEqual(['400.00', '900.00']);
   await expectAgreement(owner);
 });
 

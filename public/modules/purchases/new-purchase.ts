@@ -167,7 +167,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
   };
   const { el } = openHeldForm(dialog, held, heldForm);
-  if (isDirect && !isKept && !before) {
+  if (isDirect && !isKept && !before && !replaced) {
     proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day' });
   }
 

@@ -51,11 +51,14 @@ export async function openTradePayment<Document extends TradeDocument>(
   const held = heldRecord<Payment>(kind.heldAs('payment', id));
   const path = `${kind.path}/${encodeURIComponent(id)}/payment`;
   const party = document.party_id;
-  const ahead = await dialog
-    .get(`/parties/${encodeURIComponent(party)}/open-documents`)
-    .then((open) => aheadMarkup(open, readOpenDocuments(open, party, currency), currency))
-    .catch(() => '');
-  const terms = kind.path === '/bills' ? await readWithholding(dialog, document.party_id) : undefined;
+  const [ahead, terms] = await Promise.all([
+    dialog
+      .get(`/parties/${encodeURIComponent(party)}/open-documents`)
+      .then((open) => aheadMarkup(open, readOpenDocuments(open, party, currency), currency))
+      // Whoever may not see what else is open pays this document all the same.
+      .catch(() => ''),
+    kind.path === '/bills' ? readWithholding(dialog, party) : undefined,
+  ]);
   let withholding: WithholdingFields | undefined;
   let source: PaymentSourceFields;
   let receipt: Fields = {};

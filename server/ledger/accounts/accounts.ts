@@ -243,3 +243,9 @@ export function checkParent(call: LedgerCall, parentId: string, type: AccountTyp
     refuse(422, 'PARENT_CIRCLE', 'An account cannot stand under itself.');
   }
 }
+
+/** What is debited to an account by now less what is credited, in minor units. */
+export const balanceOf = ({ book }: Pick<LedgerCall, 'book'>, accountId: string): number =>
+  Number(
+    book.get('SELECT SUM(net_minor) AS net FROM server_account_months WHERE account_id = ?', [accountId])?.net ?? 0,
+  );

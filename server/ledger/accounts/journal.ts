@@ -9,7 +9,6 @@ import { type Despite, needUnseen } from '../banking/locks.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
 import { readDetails } from '../document-details.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
-import { warnOfEmptyCash } from '../money/bank-accounts.ts';
 import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { keepLateTax } from '../tax/late-tax.ts';
@@ -100,7 +99,6 @@ export function publishEntry(
   { corrects, ...facts }: AgeingFacts & Pick<NewEntry, 'corrects'> = {},
 ): void {
   checkBudgets(call, id, corrects);
-  warnOfEmptyCash(call, id);
   keepAgeing(call, id, facts);
   keepAuthor(call, id);
   keepLateTax(call, id);

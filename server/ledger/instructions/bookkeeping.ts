@@ -1,6 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { ENTRY_FREQUENCIES } from '../../../public/shared/recurrence.ts';
+import { balanceOf } from '../accounts/accounts.ts';
 import { hasYears, listPeriods, openYears } from '../accounts/periods.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { countedLines } from './goods.ts';
@@ -158,9 +159,3 @@ function findOther(preparation: Preparation, recognition: boolean) {
     usual: called.length === 1 ? called[0] : findNamed(expense?.account_name ?? '', called).meant,
   });
 }
-
-/** Debits less credits, in minor units. */
-const balanceOf = ({ book }: Preparation['call'], accountId: string): number =>
-  Number(
-    book.get('SELECT SUM(net_minor) AS net FROM server_account_months WHERE account_id = ?', [accountId])?.net ?? 0,
-  );

@@ -1,4 +1,4 @@
-import { AccountCode, DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
@@ -6,14 +6,10 @@ import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { RegisterRow } from '../../../public/services/bank-account-contract.ts';
-import { CASH_BELOW_ZERO, CASH_CODE } from '../../../public/shared/events.ts';
-import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
 import { receiptNumberIn } from '../../../public/shared/receipt-number.ts';
-import { mayRead } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
-import { majorText } from '../amounts.ts';
 import { clearings } from '../banking/clearing.ts';
 import type { LedgerCall } from '../feed.ts';
 import { createMaster, editMaster } from '../masters.ts';
@@ -95,29 +91,6 @@ function findMoneyAccounts({ book, tenant }: BookRead, which: 'a.active = 1' | '
             is_main: row.is_main === 1,
           },
   }));
-}
-
-/** Warns whoever posts an entry by which an account for money falls below zero: nearly always, a receipt wasn't entered. */
-export function warnOfEmptyCash(call: LedgerCall, entryId: string): void {
-  const { book, session, isPushed, isRehearsal, warnings } = call;
-  // A device has said it itself.
-  if (isPushed || isRehearsal || !warnings || !session) return;
-  const fallen = book.all(
-    `SELECT a.id, (SELECT CAST(SUM(net_minor) AS TEXT) FROM server_account_months WHERE account_id = a.id) AS held
-     FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-     WHERE l.journal_entry_id = ? AND a.type = 'Asset' AND a.is_control = 0
-     GROUP BY a.id HAVING CAST(held AS INTEGER) < 0 AND CAST(held AS INTEGER) >= SUM(l.debit_minor - l.credit_minor)`,
-    [entryId],
-  );
-  if (fallen.length === 0 || !mayRead({ ...call, role: session.role }, '/bank-accounts')) return;
-  for (const { id, code, name } of moneyAccounts(call)) {
-    const held = fallen.find((row) => row.id === id)?.held;
-    if (!held) continue;
-    const isOurWord = DEFAULT_CHART.some((account) => account.code === code && account.name === name);
-    const amount = majorText(call, String(held));
-    const phrase: Reason = [CASH_BELOW_ZERO, { name: isOurWord ? [name] : name, amount }];
-    warnings.push({ code: CASH_CODE, message: inEnglish(phrase), phrase });
-  }
 }
 
 /** A money account that has a name of its own. */

@@ -1,5 +1,12 @@
+import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
+import { CASH_BELOW_ZERO, CASH_CODE } from '../../../public/shared/events.ts';
+import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
+import { mayRead } from '../../business/access.ts';
+import type { Call } from '../../http/route.ts';
+import { balanceOf } from '../accounts/accounts.ts';
+import { majorText } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { moneyAccountsEver } from './bank-accounts.ts';
+import { moneyAccounts, moneyAccountsEver } from './bank-accounts.ts';
 
 /** What a write brings to the books, as somebody reads it who has to decide about it. */
 export interface Brought {
@@ -20,6 +27,7 @@ export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value:
   const last = book.get('SELECT COALESCE(MAX(rowid), 0) AS last FROM journal_entries')?.last ?? 0;
   const value = work();
   const first = book.get('SELECT entry_date FROM journal_entries WHERE rowid > ? ORDER BY rowid LIMIT 1', [last]);
+  if (!first) return { value, brought: { date: null, money: [] } };
   const money = book.all(
     `SELECT l.account_id AS account, e.entry_date AS date, SUM(l.debit_minor - l.credit_minor) AS minor
      FROM journal_entries e
@@ -31,7 +39,7 @@ export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value:
   return {
     value,
     brought: {
-      date: first ? String(first.entry_date) : null,
+      date: String(first.entry_date),
       money: money.map(({ account, date, minor }) => ({
         account: String(account),
         date: String(date),
@@ -39,6 +47,27 @@ export function watchMoney<Value>(call: LedgerCall, work: () => Value): { value:
       })),
     },
   };
+}
+
+/**
+ * Does a write, and warns whoever does it of the cash and bank accounts that are below zero after it and weren't before: nearly always,
+ * a receipt wasn't entered.
+ */
+export function warnOfEmptyCash<Value>(call: Call, work: () => Value): Value {
+  const { value, brought } = watchMoney(call, work);
+  const isEmptied = ({ id }: { readonly id: string }) => {
+    const change = brought.money.reduce((sum, { account, minor }) => sum + (account === id ? minor : 0), 0);
+    const held = change < 0 ? balanceOf(call, id) : 0;
+    return held < 0 && held >= change;
+  };
+  const isShown = brought.money.length > 0 && mayRead(call, '/bank-accounts');
+  for (const { id, code, name } of isShown ? moneyAccounts(call).filter(isEmptied) : []) {
+    const isOurWord = DEFAULT_CHART.some((account) => account.code === code && account.name === name);
+    const amount = majorText(call, balanceOf(call, id));
+    const phrase: Reason = [CASH_BELOW_ZERO, { name: isOurWord ? [name] : name, amount }];
+    call.warnings.push({ code: CASH_CODE, message: inEnglish(phrase), phrase });
+  }
+  return value;
 }
 
 /** Whether the same money moves, on whatever day. */

@@ -12,7 +12,7 @@ import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { payOutCredits, restoreCredits } from '../sales/credit-notes.ts';
-import { moveAdvance, type RefundedPart, refundAdvances } from './payments.ts';
+import { moveAdvance, partsOf, type RefundedPart, refundAdvances } from './payments.ts';
 import {
   CONTROLS,
   findPayable,
@@ -23,7 +23,7 @@ import {
   settle,
   settleOldest,
 } from './settlements.ts';
-import { lowerLateWriteOff, needNoReturn } from './write-offs.ts';
+import { lowerLateWriteOff, needNoReturn, payEarlierDebt } from './write-offs.ts';
 
 interface Adjustment {
   readonly id: string;
@@ -231,6 +231,10 @@ export function reverseAdjustment(
   }
   if (kind === 'refund' && !voided.replayed) restoreCredits(call, document);
   if (settlementId) reopenPaid(call, settlementId);
+  // What was paid since went against other write-offs, for want of this debt.
+  for (const { kind: of, documentId } of settlementId && !voided.replayed ? partsOf(call, settlementId) : []) {
+    if (of === 'sale' || of === 'invoice') payEarlierDebt(call, of, documentId, true);
+  }
   return voided;
 }
 

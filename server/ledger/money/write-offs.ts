@@ -3,7 +3,7 @@ import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
@@ -154,10 +154,15 @@ export function payWriteOffs(call: LedgerCall, paymentId: string, { most = Infin
   for (const given of left > 0 ? openWriteOffs(call, partyId) : []) {
     const amountMinor = Math.min(left, given.openMinor);
     left -= amountMinor;
-    const parts = lower(call, given, { paymentId, date: String(payment.payment_date), amountMinor, freedOn });
-    for (const part of parts) allocateTo(call, { id: paymentId, partyId }, part, part.allocationId);
-    if (parts.length > 0) publishChange(call, 'payment', 'UPDATE', paymentId);
+    setAgainst(call, given, { paymentId, date: String(payment.payment_date), amountMinor, freedOn });
   }
+}
+
+function setAgainst(call: LedgerCall, given: OpenWriteOff, terms: PaidAfterAll): void {
+  const { paymentId: id } = terms;
+  const parts = lower(call, given, terms);
+  for (const part of parts) allocateTo(call, { id, partyId: String(given.writeOff.partyId) }, part, part.allocationId);
+  if (parts.length > 0) publishChange(call, 'payment', 'UPDATE', id);
 }
 
 /** Takes a debt back. What the customer had paid of it isn't their credit either while something is given up. */
@@ -173,16 +178,31 @@ export function takeDebtBack<Answer>(call: LedgerCall, partyId: string, takeBack
 }
 
 /**
- * A debt is entered that was there before the customer paid, or in place of one that was taken back today: the money pays it, and what
- * it had paid for want of another debt is given up as before.
+ * A debt is entered that was there before the customer paid, or by the day on which one that they had paid was taken back: the money
+ * pays it, and so much of what it had paid for want of another debt is given up as before. `isBack`: it had been given up itself until now.
  */
-export function payEarlierDebt(call: LedgerCall, partyId: string, date: string): void {
-  const isFreed = ({ paid }: LateMoney) => paid.freed_on === call.today;
-  const paidOn = ({ paid }: LateMoney) => String(findDocument(call, 'payment', paid.payment_id)?.payment_date);
-  const late = latePayments(call, partyId).filter((one) => isFreed(one) || date < paidOn(one));
-  if (late.length === 0) return;
-  payDebtsFirst(call, partyId, late);
-  payAllWriteOffs(call, partyId, late.some(isFreed) ? { freedOn: call.today } : {});
+export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: string, isBack = false): void {
+  const { partyId, date, totalMinor, paidMinor } = findPayable(call, kind, id);
+  if (!partyId) return;
+  let due = Math.min(totalMinor - paidMinor, onAccount(call, partyId));
+  for (const { id: writeOffId, paid } of due > 0 ? latePayments(call, partyId).toReversed() : []) {
+    const { payment_id: paymentId, amount_minor, freed_on: freedOn = '' } = paid;
+    const paidOn = String(findDocument(call, 'payment', paymentId)?.payment_date);
+    const amountMinor = Math.min(due, amount_minor);
+    // What is entered after the payment, for the same day, was bought after it.
+    const isEarlier = date < paidOn || date <= freedOn || (isBack && date === paidOn);
+    if (amountMinor === 0 || !isFree(paid) || !isEarlier) continue;
+    due -= amountMinor;
+    // Until they bought that, all stays as it was.
+    const lowered = call.book.get('SELECT entry_date FROM journal_entries WHERE id = ?', [paid.entry_id]);
+    const day = laterOf(String(lowered?.entry_date), date);
+    setFree(call, writeOffId, paid, { date: reversalDay(call, day) });
+    allocateTo(call, { id: paymentId, partyId }, { kind, id, amountMinor });
+    publishChange(call, 'payment', 'UPDATE', paymentId);
+    const rest = { paymentId, date: day, amountMinor: amount_minor - amountMinor, freedOn };
+    const given = openWriteOffs(call, partyId).find(({ writeOff }) => writeOff.id === writeOffId);
+    if (given) setAgainst(call, given, rest);
+  }
 }
 
 /** A till takes money for a sale that was given up meanwhile: so much of it is due again, before the money is posted. */
@@ -310,34 +330,25 @@ const GIVEN_UP = `
 export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | undefined): void {
   const partyId = String(findDocument(call, 'payment', paymentId)?.party_id);
   const late = latePayments(call, partyId);
-  const isOwn = ({ paid }: LateMoney) => paid.payment_id === paymentId;
-  for (const { id, paid } of late.filter(isOwn)) forgetPaid(call, id, paid, memo);
-  payDebtsFirst(
-    call,
-    partyId,
-    late.filter((one) => !isOwn(one)),
-    memo,
-  );
-  // Where it was entered twice, the other one was too much until now.
-  if (late.length > 0) payAllWriteOffs(call, partyId);
-}
-
-/** Lets such money pay what is owed by now, the latest first. */
-function payDebtsFirst(call: LedgerCall, partyId: string, late: readonly LateMoney[], memo?: string): void {
-  for (const { id, paid } of late.toReversed()) {
-    const isFree = paid.parts.every(({ allocationId }) => allocationId);
-    if (!isFree || onAccount(call, partyId) <= 0) continue;
-    for (const { allocationId, ...part } of paid.parts) {
-      takeOff(call, { ...part, id: String(allocationId), documentId: part.id });
-    }
-    forgetPaid(call, id, paid, memo);
+  for (const { id, paid } of late) if (paid.payment_id === paymentId) forgetPaid(call, id, paid, { memo });
+  for (const { id, paid } of late.reverse()) {
+    if (paid.payment_id === paymentId || !isFree(paid) || onAccount(call, partyId) <= 0) continue;
+    setFree(call, id, paid, { memo });
     settleRest(call, paid.payment_id);
     publishChange(call, 'payment', 'UPDATE', paid.payment_id);
   }
+  // Where it was entered twice, the other one was too much until now.
+  for (const { id } of late.length > 0 ? receiptsOf(call, partyId) : []) payWriteOffs(call, String(id));
 }
 
-function payAllWriteOffs(call: LedgerCall, partyId: string, terms?: TooMuch): void {
-  for (const { id } of receiptsOf(call, partyId)) payWriteOffs(call, String(id), terms);
+/** Whether the money went against a write-off for want of another debt, and not for the very sale that was given up. */
+const isFree = ({ parts }: LatePayment) => parts.every(({ allocationId }) => allocationId);
+
+function setFree(call: LedgerCall, writeOffId: string, paid: LatePayment, terms: ReversalTerms): void {
+  for (const { allocationId, ...part } of paid.parts) {
+    takeOff(call, { ...part, id: String(allocationId), documentId: part.id });
+  }
+  forgetPaid(call, writeOffId, paid, terms);
 }
 
 /** What a customer has paid since a day, without what was paid ahead; the latest first. */
@@ -351,13 +362,7 @@ const receiptsOf = (call: LedgerCall, partyId: string, since = '') =>
     )
     .filter(({ id }) => !isAdvance(call, String(id)));
 
-interface LateMoney {
-  /** The write-off against which it went. */
-  readonly id: string;
-  readonly paid: LatePayment;
-}
-
-const latePayments = ({ book }: LedgerCall, partyId: string): LateMoney[] =>
+const latePayments = ({ book }: LedgerCall, partyId: string) =>
   book
     .all(
       `SELECT w.id, paid.value FROM server_documents w, json_each(w.content, '$.paid') paid
@@ -366,9 +371,14 @@ const latePayments = ({ book }: LedgerCall, partyId: string): LateMoney[] =>
     )
     .map(({ id, value }) => ({ id: String(id), paid: JSON.parse(String(value)) as LatePayment }));
 
-function forgetPaid(call: LedgerCall, writeOffId: string, { entry_id, parts }: LatePayment, memo?: string): void {
+function forgetPaid(
+  call: LedgerCall,
+  writeOffId: string,
+  { entry_id, parts }: LatePayment,
+  terms: ReversalTerms,
+): void {
   const writeOff = readOwn<Content>(call, 'write_off', writeOffId);
-  reverseJournalEntry(call, entry_id, { memo });
+  reverseJournalEntry(call, entry_id, terms);
   settleAnew(call, writeOff, {
     paid: (writeOff.content.paid ?? []).filter((one) => one.entry_id !== entry_id),
     parts: without([...settledBy(call, writeOff), ...parts], []),
