@@ -177,8 +177,8 @@ function settle(call: LedgerCall, productId: string, { happening, later = [], pa
     changeCost(book, String(sale?.id), -correction.moreMinor);
   }
   const more = { qty: lived.qty - posted.qty, costMinor: lived.costMinor - posted.costMinor };
-  if (more.qty !== 0n) postFound(call, productId, happening, more);
-  else if (movementId) changeCost(book, movementId, more.costMinor);
+  if (more.qty === 0n && movementId) changeCost(book, movementId, more.costMinor);
+  else if (more.qty !== 0n || more.costMinor !== 0n) postFound(call, productId, happening, more);
   return later.length + Number(more.qty !== 0n || more.costMinor !== 0n);
 }
 
