@@ -111,9 +111,9 @@ function momentOf(call: LedgerCall, kind: Kind, wrong: SqlRow, day: string): num
   );
   if (moved?.at == null) return undefined;
   const wrongDay = String(wrong.sale_date ?? wrong.purchase_date);
-  if ([wrongDay, reversalDay(call, wrongDay)].includes(day)) return Number(moved.at);
   const entered = decodeHlc(String(wrong.hlc))?.physical ?? 0;
-  return businessDay(new Date(entered), call.tenant.timezone) === day ? entered * 1000 : undefined;
+  if (wrongDay !== day && businessDay(new Date(entered), call.tenant.timezone) === day) return entered * 1000;
+  return [wrongDay, reversalDay(call, wrongDay)].includes(day) ? Number(moved.at) : undefined;
 }
 
 interface Paid {
