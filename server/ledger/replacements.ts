@@ -1,5 +1,8 @@
 import { type Replaced, replacedIn } from '../../packages/database/offline/instead.ts';
 import { readPayload } from '../../packages/database/offline/read-payload.ts';
+import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { businessDay } from '../../packages/shared/business-day.ts';
+import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { ENTERED_RIGHTLY } from '../../public/shared/reversible-entries.ts';
 import { checkAccess } from '../business/access.ts';
@@ -70,9 +73,8 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
     keepDetails(call, replaces.id, { replaced_by: id });
     if ('session' in call) recordChange(call as Call, { entity: kind, id: replaces.id, action: 'reverse' });
   };
-  const day = String(wrong.sale_date ?? wrong.purchase_date);
-  const at = momentOf(call, kind, replaces.id);
-  if (at > 0 && [day, reversalDay(call, day)].includes(right.day ?? call.today)) tellMoment(call.book, id, at);
+  const at = momentOf(call, kind, wrong, right.day ?? call.today);
+  if (at !== undefined) tellMoment(call.book, id, at);
   const paid = paidSince(call, kind, replaces);
   // What was sold comes back first, and whoever buys on credit owes only one of both. What was bought may have left since.
   if (kind === 'sale') takeBack();
@@ -140,14 +142,21 @@ export function needReversible(call: Call, kind: string, replaces: string | unde
   if (call.isPushed) needPermission(call.role, 'correction.approve', 'A manager must take the wrong one back.');
 }
 
-/** When a document moved its goods; 0 where it moved none. */
-function momentOf(call: LedgerCall, kind: Kind, id: string): number {
+/**
+ * When the goods of the right one moved: as the books had it, or, if the day was wrong, when that one was entered. Undefined where that
+ * was on another day.
+ */
+function momentOf(call: LedgerCall, kind: Kind, wrong: SqlRow, day: string): number | undefined {
   postLateCosts(call);
   const moved = call.book.get(
     'SELECT MIN(server_moment) AS at FROM stock_movements WHERE source_type = ? AND source_id = ? AND server_moment > 0',
-    [kind, id],
+    [kind, wrong.id ?? null],
   );
-  return Number(moved?.at ?? 0);
+  if (moved?.at == null) return undefined;
+  const wrongDay = String(wrong.sale_date ?? wrong.purchase_date);
+  const entered = decodeHlc(String(wrong.hlc))?.physical ?? 0;
+  if (wrongDay !== day && businessDay(new Date(entered), call.tenant.timezone) === day) return entered * 1000;
+  return [wrongDay, reversalDay(call, wrongDay)].includes(day) ? Number(moved.at) : undefined;
 }
 
 interface Paid {

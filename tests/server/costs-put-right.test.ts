@@ -7,7 +7,7 @@ import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts, settleNext } from '../../server/ledger/stock/late-costs.ts';
 import { bringIn } from '../../server/ledger/stock/late-moves.ts';
-import { beginAt, nextUnsettled } from '../../server/ledger/stock/settling.ts';
+import { liveAnewFrom, nextUnsettled } from '../../server/ledger/stock/settling.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
 import { dice } from '../fakes/dice.ts';
@@ -70,7 +70,7 @@ function hands({ call, rice, main, branch }: Stockroom) {
       return () => act(() => reverseStockTransfer(call, id));
     },
     /** What happened is lived through again though nothing is new. */
-    liveAgain: () => act(() => beginAt(call.book, rice, 0)),
+    liveAgain: () => act(() => liveAnewFrom(call.book, rice, 0)),
     /** Says how many more there are, or how many. */
     count(qty: number, at: Place = 'main', as: 'delta' | 'counted' = 'delta') {
       const id = randomUUID();

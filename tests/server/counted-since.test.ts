@@ -138,6 +138,28 @@ test('goods that a till sold by mistake before anybody entered them were there w
   expect(await balances(owner, '1200', '3900', '5000', '5100')).toEqual(['30.00', '-30.00', '0', '0']);
 });
 
+test('only what nobody had entered was there when the book began, also where others are counted with it', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const rice = { name: 'Rice', purchase_price: '10', opening_qty: '20' };
+  const { id: product_id } = await owner.post('/products', rice);
+  const { id: unentered } = await owner.post('/products', { name: 'Tea', negative_stock: 'allow' });
+  const counted = [
+    { product_id, counted_qty: '22' },
+    { product_id: unentered, counted_qty: '3', unit_cost: '5' },
+  ];
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: counted });
+  const accounts = () => Promise.all(['3900', '5100'].map(async (code) => Number((await balances(owner, code))[0])));
+  expect(await accounts()).toEqual([-215, -20]);
+  // One had been sold before.
+  const items = [{ product_id, qty: '1', unit_price: '15' }];
+  await owner.post('/sales', { payment_method: 'Cash', amount_received: '15', keeps_count: true, items });
+  expect(await accounts()).toEqual([-215, -30]);
+  await owner.put(`/products/${product_id}`, { name: 'Rice', opening_cost: '12' });
+  expect(await accounts()).toEqual([-255, -36]);
+});
+
 test('an opening stock that a count has put right can be put right as well, by either door', async ({ server }) => {
   for (const [typed, door, counted = '19', lost = '0'] of [
     ['200', 'item'],

@@ -64,6 +64,8 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
   const ask =
     (method: NonNullable<InjectOptions['method']>) =>
     async (path: string, payload?: object): Promise<Answer> => {
+      // Nobody enters two things at once.
+      moment += 1000;
       const answer = await app.inject({ method, url: `/api${path}`, headers: { cookie }, ...(payload && { payload }) });
       const body = answer.json();
       if (answer.statusCode >= 400) throw new RefusedCall(answer.statusCode, body);
@@ -77,7 +79,7 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
   return {
     owner: { get: ask('GET'), post, put: ask('PUT'), patch: ask('PATCH'), delete: ask('DELETE') },
     setDay(day) {
-      moment = Date.parse(`${day}T07:00:00Z`);
+      if (!new Date(moment).toISOString().startsWith(day)) moment = Date.parse(`${day}T07:00:00Z`);
     },
     async rewound(history) {
       const { book: file } = files.openBusiness(tenant_id);

@@ -8,7 +8,7 @@ import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
 import type { Happening } from '../../server/ledger/stock/replay.ts';
-import { beginAt } from '../../server/ledger/stock/settling.ts';
+import { liveAnewFrom } from '../../server/ledger/stock/settling.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
 import { dice } from '../fakes/dice.ts';
@@ -180,7 +180,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => SEEDS.map((seed)
     // Whoever lives through all of it again finds nothing to correct.
     const costs = () => book.all('SELECT total_cost_minor FROM stock_movements ORDER BY rowid');
     const known = costs();
-    beginAt(book, rice, 0);
+    liveAnewFrom(book, rice, 0);
     postLateCosts(call);
     expect(costs()).toEqual(known);
   },

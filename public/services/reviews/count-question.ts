@@ -2,6 +2,8 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import type { ReviewedRequest } from './held-submission.ts';
 
@@ -70,8 +72,10 @@ export function asksOfCount(fields: HTMLElement, refused: unknown): boolean {
     html`<fieldset class="dialog" data-count-question><legend>${inMarkup(question)}</legend>
       ${safeHtml(choices.join(''))}</fieldset>`,
   );
-  // On a phone, the end of a long form is below the screen. What the form says above its button comes next, and takes room there.
-  queueMicrotask(() => fields.querySelector('[data-count-question]')?.scrollIntoView({ block: 'start' }));
+  // On a phone, the end of a long form is below the screen, and what the form says above its button takes room there.
+  onceShown(browserPlatform().timers, () => {
+    fields.querySelector('[data-count-question]')?.scrollIntoView({ block: 'start' });
+  });
   return true;
 }
 

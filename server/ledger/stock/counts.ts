@@ -3,7 +3,7 @@ import { exactToNumber } from '../../../packages/database/offline/exact-amounts.
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDaySpan } from '../../../packages/shared/business-day.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
-import { beginAtCount, postFound } from './settling.ts';
+import { liveAnew, postFound } from './settling.ts';
 import { type Goods, noGoods } from './some-goods.ts';
 import { deliveredGoods } from './stock.ts';
 import type { Shelf } from './stock-cost.ts';
@@ -55,7 +55,7 @@ export function keepCount(call: LedgerCall, counted: Counted): void {
     unit_cost_minor: unitCostMinor ?? null,
     is_first: Number(counted.isFirst ?? isOpening),
   });
-  beginAtCount(book, { productId, placeId, at: moment });
+  liveAnew(book, { productId, placeId, at: moment });
 }
 
 /**
@@ -73,7 +73,7 @@ export function changeAwaited(call: LedgerCall, awaited: readonly ShelfMove[], a
       placeId,
       at,
     ]);
-    beginAtCount(book, { productId, placeId, at: Number(next.moment) });
+    liveAnew(book, { productId, placeId, at: Number(next.moment) });
   }
 }
 
@@ -108,7 +108,7 @@ export function changeCounted(
     sourceId,
     productId,
   ])) {
-    beginAtCount(book, { productId, placeId: String(row.place_id), at: Number(row.moment) });
+    liveAnew(book, { productId, placeId: String(row.place_id), at: Number(row.moment) });
   }
 }
 
@@ -117,7 +117,7 @@ export function forgetCount(book: SqliteLike, sourceId: string): void {
   const counts = book.all('SELECT * FROM server_counts WHERE source_id = ?', [sourceId]);
   book.run('DELETE FROM server_counts WHERE source_id = ?', [sourceId]);
   for (const { product_id, place_id, moment } of counts) {
-    beginAtCount(book, { productId: String(product_id), placeId: String(place_id), at: Number(moment) });
+    liveAnew(book, { productId: String(product_id), placeId: String(place_id), at: Number(moment) });
   }
 }
 

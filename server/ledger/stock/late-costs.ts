@@ -142,10 +142,9 @@ interface MovedGoods extends ReturnType<typeof goodsOf> {
   readonly isLost?: boolean;
 }
 
-const goodsOf = ({ source_type, source_id, product_id, movement_date, qty_delta_scaled }: SqlRow) => ({
+const goodsOf = ({ source_type, source_id, product_id, movement_date }: SqlRow) => ({
   type: String(source_type),
   id: String(source_id),
-  isIn: Number(qty_delta_scaled) > 0,
   productId: String(product_id),
   from: String(movement_date),
 });
@@ -190,9 +189,8 @@ export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string)
   return BigInt(Number(row?.cost ?? 0));
 }
 
-function postCost(call: LedgerCall, { type, id, productId, from, isIn, more, isLost }: MovedGoods): void {
-  const other =
-    more !== 0n && (isLost ? AccountCode.InventoryAdjustment : accountOf(call, { type, id, isIn, productId }));
+function postCost(call: LedgerCall, { type, id, productId, from, more, isLost }: MovedGoods): void {
+  const other = more !== 0n && (isLost ? AccountCode.InventoryAdjustment : accountOf(call, { type, id, productId }));
   if (!other) return;
   const date = reversalDay(call, from);
   // With this source, the entry is reversed together with its document.
@@ -232,27 +230,23 @@ export function postDifference(call: LedgerCall, { more, other, ...entry }: Diff
 /** The account on the other side of a document's entry for stock. A transfer has none. */
 function accountOf(
   call: LedgerCall,
-  { type, id, isIn, productId }: Pick<MovedGoods, 'type' | 'id' | 'isIn' | 'productId'>,
+  { type, id, productId }: Pick<MovedGoods, 'type' | 'id' | 'productId'>,
 ): string | undefined {
   if (type === 'stock_transfer') return undefined;
   if (type === 'opening_balance') return AccountCode.OpeningBalanceEquity;
   if (type === 'production_issue' || type === 'production_completion')
     return workAccountOf(call, type, id) ?? AccountCode.CostOfGoodsSold;
   if (type === 'stock_count') {
-    const count = call.book.get('SELECT 1 FROM server_counts WHERE source_id = ? AND is_first', [id]);
+    const count = call.book.get('SELECT 1 FROM server_counts WHERE source_id = ? AND product_id = ? AND is_first', [
+      id,
+      productId,
+    ]);
     return count ? AccountCode.OpeningBalanceEquity : AccountCode.InventoryAdjustment;
   }
   if (type !== 'stock_adjustment') return AccountCode.CostOfGoodsSold;
-  // A first count is posted against 3900, as goods that were there when the book began.
-  const opened = call.book.get(
-    `SELECT 1 FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
-     JOIN accounts a ON a.id = l.account_id AND a.code = '${AccountCode.OpeningBalanceEquity}'
-     WHERE e.source_type = 'stock_adjustment' AND e.source_id = ?`,
-    [id],
-  );
   const { is_opening, items = [] } = findOwn<FirstGoods>(call, 'stock_adjustment', id)?.content ?? {};
   const isFirst = items.some((item) => item.product_id === productId && item.is_first);
-  return is_opening || isFirst || (isIn && opened) ? AccountCode.OpeningBalanceEquity : AccountCode.InventoryAdjustment;
+  return is_opening || isFirst ? AccountCode.OpeningBalanceEquity : AccountCode.InventoryAdjustment;
 }
 
 /** What an adjustment says of goods that were there when the book began. */

@@ -17,7 +17,7 @@ import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
 import { postInstead } from '../replacements.ts';
 import { askOfCount } from './counted-since.ts';
-import { BEFORE, countsSince, followAwaited, makeRoom, type ShelfMove } from './counts.ts';
+import { BEFORE, countsSince, followAwaited, LATER, makeRoom, type ShelfMove } from './counts.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
@@ -102,53 +102,62 @@ const isPosted = ({ book }: LedgerCall, id: string): boolean =>
  */
 function toldMoment(
   call: LedgerCall,
-  { moves, keepsCount, enteredAt, isDated, ...entered }: Entered,
+  { moves, keepsCount, enteredAt, isDated = false, ...entered }: Entered,
   now: number,
 ): number | undefined {
   const { book, tenant } = call;
   // It takes the place of another one.
   const known = book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [entered.id]);
   if (known) return Number(known.moment);
-  const day = entered.day ?? call.today;
   if (keepsCount === undefined) return undefined;
+  const day = entered.day ?? call.today;
   const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime() * 1000;
-  const all = moves.map((move) => ({ ...move, counts: countsSince(book, move, since) }));
-  const counts = all.flatMap((move) => move.counts).sort((one, other) => Number(one.moment) - Number(other.moment));
-  const last = counts.at(-1);
+  const counted = moves
+    .map((move) => ({ ...move, counts: countsSince(book, move, since) }))
+    .filter(({ counts }) => counts.length > 0);
+  const [last] = counted
+    .flatMap(({ counts }) => counts)
+    .sort((one, other) => Number(other.moment) - Number(one.moment));
   if (!last) return undefined;
-  const lastDay = businessDay(new Date(Number(last.moment) / 1000 - 60_000), tenant.timezone);
   // By its date it happened before the stock was counted.
   if (now < Number(last.moment)) return keepsCount === false ? Number(last.moment) + 1 : undefined;
-  // What the counts had found too much of what came, or too little of what left.
-  const found = all.filter(({ moved, counts }) => {
-    const some = -sum(counts.map((count) => BigInt(Number(count.found))));
-    return some * moved > 0n && mayBeDelivery(some, moved);
-  });
-  const isOfThatDay = isDated && lastDay === day && day < dayEntered(call, enteredAt);
-  const wrong = all.flatMap((move) => takenBack(book, move, last));
-  const isAsked = isOfThatDay || (!isDated && found.length > 0);
-  const [instead] = wrong.slice(-1);
-  if (keepsCount === null && instead) {
-    const of = nameOf(book, instead);
-    const some = all.filter((move) => move.counts.length > 0);
-    askOfCount(call, some, ['{number} of {date} was taken back. Say whether this takes its place.', of], {
-      asks: 'instead',
-      of,
-    });
-  }
-  if (keepsCount === null && isAsked) {
-    const some = isOfThatDay ? all.filter((move) => move.counts.length > 0) : found;
-    const came = !isDated && some.every(({ moved }) => moved < 0n);
-    askOfCount(call, some, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
+  const wrong = counted.flatMap((move) => takenBack(book, move, last));
+  if (keepsCount === null) {
+    const lastDay = businessDay(new Date((Number(last.moment) - LATER) / 1000), tenant.timezone);
+    const isOfThatDay = isDated && lastDay === day && day < dayEntered(call, enteredAt);
+    askWhen(call, counted, { isDated, isOfThatDay, instead: wrong.at(-1) });
+    return undefined;
   }
   // Nobody is asked again whether something else was entered in its place.
-  if (keepsCount !== null) for (const id of wrong) noteReplaced(book, id);
+  for (const id of wrong) noteReplaced(book, id);
   if (!keepsCount) return undefined;
-  const each = all.flatMap(({ counts }) => {
+  const each = counted.flatMap(({ counts }) => {
     const finds = counts.filter((count) => Number(count.found) !== 0);
     return (finds.length > 0 ? finds : counts).slice(-1).map((count) => Number(count.moment));
   });
   return Math.min(...each) - BEFORE + 1;
+}
+
+/** Asks whoever enters it when it happened, where something speaks for a time before the counts. */
+function askWhen(
+  call: LedgerCall,
+  counted: readonly (ShelfMove & { readonly counts: readonly SqlRow[] })[],
+  said: { readonly isDated: boolean; readonly isOfThatDay: boolean; readonly instead: string | undefined },
+): void {
+  if (said.instead) {
+    const of = nameOf(call.book, said.instead);
+    const sentence = ['{number} of {date} was taken back. Say whether this takes its place.', of] as const;
+    askOfCount(call, counted, sentence, { asks: 'instead', of });
+  }
+  if (said.isOfThatDay) askOfCount(call, counted, WERE_COUNTED, { asks: 'happened' });
+  // What the counts had found too much of what came, or too little of what left.
+  const found = counted.filter(({ moved, counts }) => {
+    const some = -sum(counts.map((count) => BigInt(Number(count.found))));
+    return some * moved > 0n && mayBeDelivery(some, moved);
+  });
+  if (said.isDated || found.length === 0) return;
+  const came = found.every(({ moved }) => moved < 0n);
+  askOfCount(call, found, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
 }
 
 /** Documents with such goods that were there when somebody counted, and taken back since: this may take the place of one of them. */

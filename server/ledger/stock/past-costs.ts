@@ -3,7 +3,7 @@ import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.
 import { businessDay } from '../../../packages/shared/business-day.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import type { LedgerCall } from '../feed.ts';
-import { beginAt } from './settling.ts';
+import { liveAnewFrom } from './settling.ts';
 import { type Known, lastMoment } from './timeline.ts';
 
 /** The cost prices that somebody has typed for a product, as far as they began to hold after a moment. */
@@ -56,7 +56,7 @@ export function typePrice(
   );
   const from = isMistake ? last : Math.max(lastMoment(book, productId, now.getTime() * 1000), last + 1);
   if (!isMistake) book.run('INSERT OR REPLACE INTO server_typed_prices VALUES (?, ?, ?)', [productId, from, old]);
-  beginAt(book, productId, from);
+  liveAnewFrom(book, productId, from);
 }
 
 /** A cost price was a mistake from its first day on. */
@@ -66,5 +66,5 @@ export function correctPrice(book: SqliteLike, productId: string, wrong: number,
     wrong,
     right,
   ]);
-  beginAt(book, productId, 0);
+  liveAnewFrom(book, productId, 0);
 }

@@ -93,7 +93,7 @@ interface Shelf {
   lackedAt?: number | undefined;
   /** What the last count had missed. */
   lost: readonly Layer[];
-  /** A rest of cost for which no goods are left. The next that come bear it. */
+  /** A rest of cost for which no goods are left. The next that come bear it, or it is lost with a count. */
   restMinor: bigint;
 }
 
@@ -215,12 +215,14 @@ class Storekeeper<Known extends Happening> {
     shelf.lost = this.#take(shelf, -more);
     const lost = totalOf(shelf.lost);
     if (lost.qty > 0n) this.#state.left = lost;
+    const rest = shelf.restMinor;
+    shelf.restMinor = 0n;
     for (const part of found) this.#put(shelf, this.#layer(happening, part));
     this.#coming.delete(placeId);
     shelf.lackedAt = undefined;
     if (price && !this.#state.isBought) this.#state.price ??= price;
     const { costMinor } = totalOf([there, ...found]);
-    return { happening, qty: more + there.qty, costMinor: costMinor - lost.costMinor, parts: [] };
+    return { happening, qty: more + there.qty, costMinor: costMinor - lost.costMinor - rest, parts: [] };
   }
 
   #shelf(placeId: string): Shelf {

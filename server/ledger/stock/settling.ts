@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
@@ -105,21 +105,21 @@ export const presentState = (call: LedgerCall, productId: string): State => {
 };
 
 /** From a moment on, a product has to be lived through anew. */
-export function beginAt(book: SqliteLike, productId: string, at: number): void {
+export function liveAnewFrom(book: SqliteLike, productId: string, at: number): void {
   book.run("DELETE FROM server_stock_states WHERE product_id = ? AND at >= ? AND kept <> 'floor'", [productId, at]);
   book.run('INSERT OR IGNORE INTO server_unsettled (product_id) VALUES (?)', [productId]);
 }
 
 /** What was sold before it came may have taken what is new, or is no longer: then it begins before that. */
-function begin(book: SqliteLike, { productId, placeId, at, isArrival }: Change): void {
-  beginAt(book, productId, at);
-  while (isArrival) {
+export function liveAnew(book: SqliteLike, { productId, placeId, at, isDeparture }: Change): void {
+  liveAnewFrom(book, productId, at);
+  while (!isDeparture) {
     const last = lastState(book, productId);
     if (last.kept === 'floor' || last.at < 0) return;
     // What had left before any price was known has the first.
     const since = last.state.price ? last.state.shelves[placeId]?.lackedAt : 0;
     if (since === undefined && !hasLent(last.state)) return;
-    beginAt(book, productId, since ?? last.at);
+    liveAnewFrom(book, productId, since ?? last.at);
   }
 }
 
@@ -133,18 +133,14 @@ export function leavePlace(book: SqliteLike, sourceType: string, sourceId: strin
   );
   book.run(`UPDATE stock_movements SET server_moment = 0 WHERE ${isOwn}`, [sourceType, sourceId]);
   for (const { product_id, warehouse_id, at } of gone) {
-    begin(book, { productId: String(product_id), placeId: String(warehouse_id), at: Number(at), isArrival: true });
+    liveAnew(book, { productId: String(product_id), placeId: String(warehouse_id), at: Number(at) });
   }
 }
-
-/** Somebody has counted, or it turned out that nobody had, or something else. */
-export const beginAtCount = (book: SqliteLike, change: Omit<Change, 'isArrival'>): void =>
-  begin(book, { ...change, isArrival: true });
 
 /** Works out what everything has cost since the last change. `postLateCosts` posts the differences. */
 export function settleCosts(call: LedgerCall): void {
   const { book } = call;
-  for (const change of noteMoments(call)) begin(book, change);
+  for (const change of noteMoments(call)) liveAnew(book, change);
   for (const { id } of book.all('SELECT product_id AS id FROM server_unsettled WHERE NOT is_long'))
     settleProduct(call, String(id), call.isPushed ? MOST_PUSHED : MOST);
 }
@@ -177,8 +173,8 @@ function settle(call: LedgerCall, productId: string, { happening, later = [], pa
     changeCost(book, String(sale?.id), -correction.moreMinor);
   }
   const more = { qty: lived.qty - posted.qty, costMinor: lived.costMinor - posted.costMinor };
-  if (more.qty !== 0n) postFound(call, productId, happening, more);
-  else if (movementId) changeCost(book, movementId, more.costMinor);
+  if (more.qty === 0n && movementId) changeCost(book, movementId, more.costMinor);
+  else if (more.qty !== 0n || more.costMinor !== 0n) postFound(call, productId, happening, more);
   return later.length + Number(more.qty !== 0n || more.costMinor !== 0n);
 }
 
@@ -205,7 +201,7 @@ export function repriceReceipt(book: SqliteLike, movementId: string, more: bigin
   const row = book.get('SELECT *, server_moment AS at FROM stock_movements WHERE id = ?', [movementId]);
   if (!row || Number(row.at ?? 0) === 0) return;
   const [productId, placeId] = [String(row.product_id), String(row.warehouse_id)];
-  begin(book, { productId, placeId, at: Number(row.at), isArrival: true });
+  liveAnew(book, { productId, placeId, at: Number(row.at) });
 }
 
 /** A count has found more or less than is posted. */
@@ -248,7 +244,5 @@ export function postFound(
 }
 
 /** The next product of which something is still to be worked out. */
-export const nextUnsettled = (book: SqliteLike): string | undefined =>
-  (book.get('SELECT product_id AS id FROM server_unsettled WHERE is_long LIMIT 1') as SqlRow | undefined)?.id as
-    | string
-    | undefined;
+export const nextUnsettled = (book: SqliteLike) =>
+  book.get('SELECT product_id AS id FROM server_unsettled WHERE is_long LIMIT 1')?.id as string | undefined;

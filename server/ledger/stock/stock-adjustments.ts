@@ -39,7 +39,7 @@ export interface StockAdjustment {
   readonly items: readonly AdjustedItem[];
 }
 
-export interface AdjustedItem {
+interface AdjustedItem {
   readonly productId: string;
   /** What is there, or by how much it changed. */
   readonly counted?: string | number | undefined;

@@ -6,7 +6,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import { stockAccount } from './stock-valuation.ts';
 
-export interface StockHistoryAsked {
+interface StockHistoryAsked {
   readonly as_of: string;
   /** The last product of the page before. */
   readonly cursor?: string | undefined;

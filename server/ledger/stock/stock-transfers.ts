@@ -21,7 +21,7 @@ import { broughtGoods, costedLines, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, type StockMove } from './stock-moves.ts';
 
 /** Goods that go from one place to another, at their cost. No money moves, so nothing is posted. */
-export interface StockTransfer {
+interface StockTransfer {
   readonly id: string;
   readonly date: string;
   readonly fromId: string;

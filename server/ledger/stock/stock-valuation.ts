@@ -1,11 +1,10 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { costingMethod } from './costing-method.ts';
-
-export const QTY_DECIMALS = 4;
 
 /** What the stock is worth, item by item, by the layers in which it came, and how far that is from the ledger. */
 export function readStockValuation(call: LedgerCall) {
@@ -34,7 +33,7 @@ export function readStockValuation(call: LedgerCall) {
       units: held,
       units_exact: held,
       cost_value: money(sum(some.map(({ cost }) => BigInt(Number(cost))))),
-      retail_value: money(divRound(sum(asked), 10n ** BigInt(QTY_DECIMALS))),
+      retail_value: money(divRound(sum(asked), QTY_SCALE)),
     };
   };
   const categories = new Map<unknown, typeof rows>();

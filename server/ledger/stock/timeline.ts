@@ -14,15 +14,15 @@ export interface Change {
   readonly productId: string;
   readonly placeId: string;
   readonly at: number;
-  /** Whether something has come or was counted there, or no longer: others may have taken of it before. */
-  readonly isArrival: boolean;
+  /** Goods have left, or not after all. Of anything else others may have taken before. */
+  readonly isDeparture?: boolean;
 }
 
 const changeOf = ({ product_id, warehouse_id, at, qty }: SqlRow): Change => ({
   productId: String(product_id),
   placeId: String(warehouse_id),
   at: Number(at),
-  isArrival: Number(qty) > 0,
+  isDeparture: Number(qty) <= 0,
 });
 
 /** Notes when the latest movements happened. To be called before anybody asks for costs. */
@@ -214,6 +214,7 @@ function knownOf(book: SqliteLike, productId: string, row: SqlRow): Known {
 const CHANGED = ['adjustment', 'reversal', 'opening_stock'];
 /** What brings goods at a cost of their own. */
 const BOUGHT = ['purchase_receipt', 'production_receipt', 'opening_stock'];
+const ARE_BOUGHT = BOUGHT.map((type) => `'${type}'`).join();
 
 /** The document whose goods come back at a moment; nothing where it never happened. */
 export function earlier(
@@ -260,7 +261,7 @@ export function* comingTo(book: SqliteLike, productId: string, { placeId, at }: 
     `SELECT m.id, m.source_id, m.warehouse_id, m.server_moment AS at, m.movement_type, m.qty_delta_scaled AS qty,
        m.total_cost_minor AS cost
      FROM stock_movements m WHERE product_id = ? AND server_moment > ? AND server_moment < ? AND qty_delta_scaled > 0
-       AND +warehouse_id = ? AND movement_type IN ('transfer', 'purchase_receipt', 'production_receipt', 'opening_stock')
+       AND +warehouse_id = ? AND movement_type IN ('transfer', ${ARE_BOUGHT})
      ORDER BY server_moment, rowid`,
     [productId, at, Number(count?.at ?? Number.MAX_SAFE_INTEGER), placeId],
   );
@@ -274,7 +275,7 @@ export function firstPrice(book: SqliteLike, productId: string): Goods | undefin
   const bought = book.get(
     `SELECT server_moment AS at, qty_delta_scaled AS qty, total_cost_minor AS cost FROM stock_movements
      WHERE product_id = ? AND server_moment > 0 AND qty_delta_scaled > 0 AND total_cost_minor > 0
-       AND movement_type IN ('purchase_receipt', 'production_receipt', 'opening_stock') ORDER BY server_moment LIMIT 1`,
+       AND movement_type IN (${ARE_BOUGHT}) ORDER BY server_moment LIMIT 1`,
     [productId],
   );
   const all = [

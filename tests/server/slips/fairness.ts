@@ -120,17 +120,15 @@ export function freedomOf(history: History, meant: History, slip: Slip, books: B
 }
 
 /**
- * Whether goods were counted for the first time between the slip and its end, and it changes how many there are. Who takes it back
- * then is told that the goods go back to the shelf, and counts again. What is entered anew on the very day of a count is asked about.
+ * Whoever enters the right one on the day of a count while the wrong one still stands there says that this came after the count. Nobody
+ * can know better, so nobody asks.
  */
-export function isCountedSince({ steps }: History, { no, field, backAfter, anewAfter }: Slip): boolean {
-  const isMoved = [TWICE, NEVER, ALL, 'goods', 'few', 'place', 'seen', 'state'].includes(field);
-  return steps.some((step) => {
-    if (![OPENING, 'counted'].includes(step.kind) || step.terms.goods !== 'Tea') return false;
-    const [isBack, isAnew] = [backAfter >= step.no, anewAfter >= step.no];
-    const isOfThatDay = step.day === steps.find((one) => one.no === no)?.day;
-    return field === ALL || (step.no > no && (isMoved ? isBack || isAnew : isBack !== isAnew || isOfThatDay));
-  });
+export function isSaidLater({ steps }: History, { no, field, backAfter, anewAfter, anewFirst }: Slip): boolean {
+  const isFirst = anewAfter < backAfter || (anewAfter === backAfter && anewFirst);
+  const day = steps.find((step) => step.no === no)?.day;
+  const isCount = (step: Step) =>
+    [OPENING, 'counted'].includes(step.kind) && step.day === day && step.no > no && step.no <= anewAfter;
+  return isFirst && ![TWICE, NEVER, ALL].includes(field) && steps.some(isCount);
 }
 
 /** What is found of goods that nobody had entered was there from the first day, or wasn't: two accounts, and nobody can tell. */

@@ -2,7 +2,7 @@ import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { type Answer, RefusedCall } from '../harness.ts';
 import { type Books, readBooks } from './books.ts';
 import type { Shop } from './shop.ts';
-import { FIELDS, KINDS, MISTAKE, type Step, type Terms } from './steps.ts';
+import { FIELDS, KINDS, MISTAKE, onHand, type Step, shelfOf, type Terms } from './steps.ts';
 
 /** What was typed wrongly, and after which steps somebody puts it right. */
 export interface Slip {
@@ -31,8 +31,11 @@ export interface Lived {
   readonly stuck?: string | undefined;
 }
 
-/** What lay on the shelves when somebody counted, as the history was meant, by its steps: a count with a slip in the books says the same. */
-const TRUTHS = new Map<string, Map<number, string>>();
+/**
+ * What lay on the shelves that somebody counted, after the count and each further step of its day, as the history was meant: a count
+ * with a slip in the books says the same.
+ */
+const TRUTHS = new Map<string, Map<string, string>>();
 
 /** Lives through a history, with a slip or as it was meant. */
 export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promise<Lived> =>
@@ -40,11 +43,13 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
     const ids = new Map<number, string>();
     const idOf = (no: string | undefined) => ids.get(Number(no)) ?? 'none';
     const truth = getTruth(steps, slip);
-    const enter = async ({ no, kind, terms, day }: Step, replaces?: object) => {
-      const lay = slip ? truth.get(no) : undefined;
+    const enter = async (entered: Step, replaces?: object) => {
+      const { no, kind, terms, day } = entered;
+      const lay = slip ? truth.get(`${no} ${no}`) : undefined;
       const told = lay !== undefined && terms.seen === 'all' ? { ...terms, lay } : terms;
-      const answer = await shop.together(async () => KINDS[kind]?.post(shop, told, day, idOf, replaces));
-      if (kind === 'counted' && !slip) truth.set(no, String(answer.id).split(' ')[1] ?? '');
+      const isBefore = steps.some((step) => step.no > no && ids.has(step.no) && isCountOf(step, entered));
+      const post = async () => KINDS[kind]?.post(shop, told, day, idOf, replaces);
+      const answer = await shop.together(() => shop.saying(isBefore, post));
       return String(answer.id);
     };
     shop.setDay(steps[0]?.day ?? '2026-03-01');
@@ -71,6 +76,7 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         missed.push(step.no);
         needRefusal(error);
       }
+      if (!slip) await noteTruth(step);
       await mending?.goOn(step);
     }
     if (slip?.field === ALL) await takeAllBack(slip.anewFirst);
@@ -80,6 +86,13 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       refused: missed,
       stuck: isStuck ? refusal?.message || 'refused' : undefined,
     };
+
+    async function noteTruth({ no: now, day }: Step) {
+      for (const { no, terms } of steps.filter(
+        (step) => step.kind === 'counted' && step.day === day && ids.has(step.no),
+      ))
+        truth.set(`${no} ${now}`, String(await onHand(shop, shelfOf(shop, terms))));
+    }
 
     /** What a refusal names is taken back before it. */
     async function takeAllBack(isFirstFirst: boolean) {
@@ -146,12 +159,25 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
           sale_date,
           purchase_date: day = sale_date,
         } = await shop.owner.get(`${back}/${wrong}`);
-        const replaced_payments = paid.filter(({ payment_date }: Answer) => payment_date === day);
+        const later = new Set(ids.values());
+        const replaced_payments = paid.filter(
+          (payment: Answer) => payment.payment_date === day && !later.has(payment.id),
+        );
         await anew(meant, today, { replaces: wrong, replaced_payments });
       };
       const { correct, isReplaced } = KINDS[meant.kind] ?? {};
+      /** Whoever counts once more finds what has come since, too. */
+      const layBy = (now: number) => {
+        const last = steps.findLast((step) => step.no <= now && step.day === meant.day);
+        return truth.get(`${no} ${last?.no}`) ?? '';
+      };
       const ways: { readonly after: number; go(now: Step): Promise<unknown> }[] = correct
-        ? [{ after: backAfter, go: () => correct(shop, meant.terms, meant.day, wrong) }]
+        ? [
+            {
+              after: backAfter,
+              go: ({ no: now }) => correct(shop, { ...meant.terms, lay: layBy(now) }, meant.day, wrong),
+            },
+          ]
         : [{ after: backAfter, go: back }];
       const hasFollowers = steps.some((step) => isOf(step) && !PAYS.test(step.kind) && step.no <= backAfter);
       if (isReplaced && field !== TWICE && field !== NEVER && backAfter === anewAfter && !hasFollowers) {
@@ -178,12 +204,12 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
     }
   });
 
-function getTruth(steps: readonly Step[], slip: Slip | undefined): Map<number, string> {
+function getTruth(steps: readonly Step[], slip: Slip | undefined): Map<string, string> {
   const isWithout = ({ no, terms }: Step) => slip?.field === NEVER && (no === slip.no || of(terms) === String(slip.no));
   const key = JSON.stringify(
     steps.filter((step) => !isWithout(step)).map(({ no, kind, day, terms }) => [no, kind, day, terms]),
   );
-  const truth = TRUTHS.get(key) ?? new Map<number, string>();
+  const truth = TRUTHS.get(key) ?? new Map<string, string>();
   TRUTHS.set(key, truth);
   return truth;
 }
@@ -193,6 +219,12 @@ interface Mending {
   goOn(now: Step): Promise<void>;
   isDone(): boolean;
 }
+
+/** Whether somebody counted the goods of a step, as far as its terms name them. A transfer has two places. */
+const isCountOf = ({ kind, terms: { goods, place } }: Step, moved: Step): boolean =>
+  kind === 'counted' &&
+  (moved.terms.goods ?? goods) === goods &&
+  (moved.kind === 'transfer' || (moved.terms.place ?? place) === place);
 
 const PAYS = /^payment of /;
 export const of = ({ sale, purchase }: Terms) => sale ?? purchase;

@@ -104,6 +104,16 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
     ),
     NONE,
   ],
+  // What had been typed for another day was taken for a new sale, as it was entered rightly on the day of a count.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-02', { ...FLOUR, ...BOUGHT, cost: '10' }],
+      ['sale', '03-06', { ...FLOUR, ...SOLD }],
+      ['counted', '03-06', { ...FLOUR, seen: 'all' }],
+    ),
+    { no: 2, field: 'day', backAfter: 3, anewAfter: 3, anewFirst: false },
+  ],
   // The cost that was typed of what was found was forgotten, as a purchase that was a mistake had given another one.
   [
     historyOf(

@@ -1,4 +1,4 @@
-import type { Answer } from '../harness.ts';
+import { type Answer, RefusedCall } from '../harness.ts';
 import { register, reviewAll } from '../register.ts';
 import { openRewoundShop, type RewoundShop } from '../rewound.ts';
 import { openManufacturing } from '../workshop.ts';
@@ -16,7 +16,13 @@ export const PRICE: Readonly<Record<string, (time: number) => number>> = {
 export interface Shop extends RewoundShop {
   /** The id of a product, a place or a person by its name. */
   readonly ids: Readonly<Record<string, string>>;
+  /** Enters something, and says whether it happened before the stock was counted, if the server asks. */
+  saying<T>(isBefore: boolean, enter: () => Promise<T>): Promise<T>;
 }
+
+/** Where pages can be asked, by the ends of the paths. */
+const ASKS =
+  /^\/(sales|purchases|returns|purchase-returns|stock-transfers|stock-adjustments|delivery-challans)$|\/(receive|deliver|material-issue|complete)$/;
 
 /** A registered bakery with an empty shelf: two bags of flour make a cake. */
 export async function openShop(): Promise<Shop> {
@@ -59,5 +65,21 @@ export async function openShop(): Promise<Shop> {
   for (const name of ['Oven', 'Mixer']) await add('/fixed-assets', name, asset);
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
-  return { ...shop, ids };
+  let isBefore = false;
+  const post = async (path: string, body?: object) => {
+    if (!ASKS.test(path)) return owner.post(path, body);
+    return owner.post(path, { ...body, keeps_count: null }).catch((error) => {
+      if (!(error instanceof RefusedCall) || error.code !== 'COUNTED_SINCE') throw error;
+      return owner.post(path, { ...body, keeps_count: isBefore });
+    });
+  };
+  return {
+    ...shop,
+    ids,
+    owner: { ...owner, post },
+    saying(is, enter) {
+      isBefore = is;
+      return enter();
+    },
+  };
 }

@@ -99,8 +99,8 @@ const itemOf = ({ ids }: Shop, { goods = '' }: Terms) => ({ product_id: ids[good
 
 export const CLOSED = 'last month closed';
 export const OPENING = 'opening stock';
-/** Why something is taken back. Its goods go back to the shelf, also where somebody has counted since. */
-export const MISTAKE = { reason: 'Typed wrongly', keeps_count: true };
+/** Why something is taken back. */
+export const MISTAKE = { reason: 'Typed wrongly' };
 
 /** What brings goods at a price of their own. */
 export const CAME = /purchase|received|opening/;
@@ -258,19 +258,14 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     fields: 'goods place seen',
     back: '/stock-adjustments',
     corrected: 'seen',
-    /** Its id tells what there was on that day. */
     post: async (shop, terms, day) => {
       const held = await onHand(shop, shelfOf(shop, terms));
       // What a till sold before anybody had entered it lies there, too.
       const there = terms.lay === undefined ? (held < 0 ? FOUND_FIRST : held) : Number(terms.lay);
-      const { id } = await adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
-      return { id: `${id} ${there}` };
+      return adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
     },
-    correct: async (shop, terms, day, id) =>
-      adjust(shop, terms, day, {
-        counted_qty: String(id.split(' ')[1]),
-      }),
-    takeBack: ({ owner }, id) => owner.post(`/stock-adjustments/${id.split(' ')[0]}/reverse`, MISTAKE),
+    correct: (shop, terms, day) => adjust(shop, terms, day, { counted_qty: terms.lay }),
+    takeBack: ({ owner }, id) => owner.post(`/stock-adjustments/${id}/reverse`, MISTAKE),
   },
   found: {
     fields: 'goods few place said',
@@ -473,7 +468,6 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   },
 };
 
-/** The page asks what really came. */
 function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: object): Promise<Answer> {
   // The page asks what they cost, in case nobody has said so yet.
   const items = [{ ...itemOf(shop, terms), ...change, unit_cost: terms.said }];
@@ -490,7 +484,7 @@ interface Shelf {
   readonly warehouse_id: string | undefined;
 }
 
-const shelfOf = ({ ids }: Shop, { goods = '', place = '' }: Terms): Shelf => ({
+export const shelfOf = ({ ids }: Shop, { goods = '', place = '' }: Terms): Shelf => ({
   product_id: ids[goods],
   warehouse_id: ids[place],
 });
@@ -500,7 +494,7 @@ async function needThere(shop: Shop, shelf: Shelf, qty: string | undefined): Pro
   if ((await onHand(shop, shelf)) < Number(qty)) throw new RefusedCall(409, { code: 'INSUFFICIENT_STOCK' });
 }
 
-async function onHand({ owner }: Shop, { product_id, warehouse_id }: Shelf): Promise<number> {
+export async function onHand({ owner }: Shop, { product_id, warehouse_id }: Shelf): Promise<number> {
   const held: Answer[] = await owner.get('/stock/by-location');
   return Number(held.find((row) => row.product_id === product_id && row.warehouse_id === warehouse_id)?.qty ?? 0);
 }

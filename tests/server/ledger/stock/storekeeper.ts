@@ -41,7 +41,7 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
   /** What left though it never came, and what the last count had missed. */
   const never = new Map<string, Piece[]>();
   const lost = new Map<string, Piece[]>();
-  /** Costs for which no piece is left: the next that come bear them. */
+  /** Costs for which no piece is left: the next that come bear them, or a count ends them. */
   const rests = new Map<string, number>();
   const taken = new Map<string, Piece[]>();
   const at = (all: Map<string, Piece[]>, place: string) => {
@@ -108,7 +108,8 @@ export function storekeeper(method: string, history: readonly Happening[]): Told
       const more = many - at(shelves, placeId).length;
       const found = more > 0 ? find(one, more) : [];
       const gone = more < 0 ? take(placeId, -more) : [];
-      const worth = worthOf(there) + worthOf(found) - worthOf(gone);
+      const worth = worthOf(there) + worthOf(found) - worthOf(gone) - (rests.get(placeId) ?? 0);
+      rests.delete(placeId);
       put(placeId, found);
       lost.set(placeId, gone);
       if (gone.length > 0) last = worthOf(gone) / gone.length;
