@@ -373,14 +373,17 @@ const looseIn = (clause: Clause): string[] =>
     // "Paid Bilal rent 15000"
     .flatMap((words) => words.split(/(?<=_) /));
 
-const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by', 'into').map(withoutBill).filter(Boolean);
+const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by').map(withoutBill).filter(Boolean);
+
+/** The account that got the money: "in hbl", but not "at the shop". */
+const accountInto = (clause: Clause) => phrasesOf(clause, 'into', 'by').find((words) => !OWN_SHOP.test(words));
 
 function received(clause: Clause): Reading {
   const [payer = '', ...others] = phrasesOf(clause, 'from');
   const odd = [...others, ...subjectsOf(clause), ...looseIn(clause), ...phrasesOf(clause, 'to')];
   const party = partyNamed(payer);
   if (!party || OWN_SHOP.test(payer) || odd.length > 0) return ASK_DIRECTION;
-  return { operation: 'receipt.create', party, source: phrasesOf(clause, 'into', 'by')[0] };
+  return { operation: 'receipt.create', party, source: accountInto(clause) };
 }
 
 /** "Bilal paid 5000": to the business, unless somebody else is named. */
@@ -390,7 +393,7 @@ function broughtBy(clause: Clause): Reading {
   const party = partyNamed(payer);
   // "Employees paid 5000" may also mean that they were paid.
   if (!party || odd.length > 0 || /^(?:staff|employees?|workers?)$/.test(payer)) return ASK_DIRECTION;
-  return { operation: 'receipt.create', party, source: sourcesIn(clause)[0] };
+  return { operation: 'receipt.create', party, source: accountInto(clause) };
 }
 
 function paid(clause: Clause): Reading {
