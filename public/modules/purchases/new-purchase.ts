@@ -55,6 +55,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       !supplierId || fields.some(({ name, value }) => name === 'supplier_id' && value === supplierId),
   });
   const { before } = draft;
+  const isBegun = isKept || before !== undefined;
   dialog.assertActive();
 
   const day = () => part<HTMLInputElement>(form, '[name="day"]').value;
@@ -107,7 +108,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       const find = findAmong(dialog, 'products', products, { textOf });
       if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
       if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
-      followSupplierTax(form, taxes, 'day', isKept || before !== undefined);
+      followSupplierTax(form, taxes, 'day', isBegun);
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
@@ -149,9 +150,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
   };
   const { el } = openHeldForm(dialog, held, heldForm);
-  if (isDirect && !isKept && !before) {
-    proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day' });
-  }
+  if (isDirect) proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day', isBegun });
 
   serveActions(dialog, el, {
     'new-supplier': () => formModal(page, 'suppliers', {}, chooseNew),
