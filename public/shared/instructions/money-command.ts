@@ -210,7 +210,9 @@ const [BROUGHT, TAKEN_ALONG, COLLECTED] = ['degaya', 'uthaya', 'wasool'].map(
 ) as [RegExp, RegExp, RegExp];
 
 function settling(text: string): string {
-  const isPaid = text.split(' ').some((word) => VERBS.get(word) === 'pay');
+  // "Bilal ka khata clear 3500" doesn't say who paid.
+  const done = text.replace(/\bclear\b(?! k)/, '');
+  const isPaid = done.split(' ').some((word) => VERBS.get(word) === 'pay');
   const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|aa|aagay[aei]|wasool|received?)\b/.test(text);
   // "Bilal ka udhaar 900" leaves open which way it went.
   const way = isReceived ? 'se' : isPaid ? 'ko' : '';
