@@ -169,7 +169,9 @@ export function openRegister<List extends Listed<Identified>>(
     const [own, before] = [newest, shown];
     if (!before || awaits) return;
     const list = await read(number).catch(() => before);
-    if (own === newest && written(list) !== written(before)) await ask(number, true, async () => list);
+    const isChanged = own === newest && written(list) !== written(before);
+    // A menu that somebody has opened in a row would close under their finger. The next look finds the same news.
+    if (isChanged && !host.querySelector('details[open]')) await ask(number, true, async () => list);
   }
 
   // This device has sent what was entered without a connection, or in a form of the shell over the page, such as that for a payment.
