@@ -108,7 +108,7 @@ export function openRegister<List extends Listed<Identified>>(
   /** Where the focus was when its control was drawn over. */
   let left: { readonly control: Element; readonly before: Element } | undefined;
 
-  async function ask(asked: number, keepsRows = false): Promise<void> {
+  async function ask(asked: number, keepsRows = false, answer = read): Promise<void> {
     newest += 1;
     const own = newest;
     const isWanted = () => own === newest && host.isConnected && page.active();
@@ -136,7 +136,7 @@ export function openRegister<List extends Listed<Identified>>(
       isCopy = true;
     });
     try {
-      const list = await read(asked).finally(untilTapped);
+      const list = await answer(asked).finally(untilTapped);
       if (!isWanted()) return;
       awaits = isCopy ? 'newer' : undefined;
       shown = list;
@@ -169,7 +169,9 @@ export function openRegister<List extends Listed<Identified>>(
     const [own, before] = [newest, shown];
     if (!before || awaits) return;
     const list = await read(number).catch(() => before);
-    if (own === newest && written(list) !== written(before)) await ask(number, true);
+    const isChanged = own === newest && written(list) !== written(before);
+    // A menu that somebody has opened in a row would close under their finger. The next look finds the same news.
+    if (isChanged && !host.querySelector('details[open]')) await ask(number, true, async () => list);
   }
 
   // This device has sent what was entered without a connection, or in a form of the shell over the page, such as that for a payment.

@@ -12,6 +12,12 @@ import type { LedgerCall } from './feed.ts';
 export const majorText = ({ tenant }: Pick<LedgerCall, 'tenant'>, minor: bigint | number | string): string =>
   writeDecimal(BigInt(minor), exponentOf(tenant.currency));
 
+/** For sentences that people read: "PKR 1,500.00". */
+export const moneyText = (call: Pick<LedgerCall, 'tenant'>, minor: bigint | number | string): string =>
+  `${call.tenant.currency} ${grouped(majorText(call, minor))}`;
+
+export const grouped = (amount: string): string => amount.replace(/\B(?=(?:\d{3})+(?!\d))(?<!\.\d*)/g, ',');
+
 /** Writes the amounts of long lists as `majorText` does, and asks for the decimals of the currency once. */
 export function moneyWriter({ tenant }: Pick<LedgerCall, 'tenant'>): (minor: unknown) => string {
   const decimals = exponentOf(tenant.currency);

@@ -10,7 +10,7 @@ import { knownName, normalizeSearch, phoneDigits } from '../../public/shared/sea
 import { type Condition, listOf } from '../http/list.ts';
 import { oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { majorText } from './amounts.ts';
+import { majorText, moneyText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { editMaster, findMaster } from './masters.ts';
 import { withRevision } from './versions.ts';
@@ -142,7 +142,7 @@ export function archiveParty(call: LedgerCall, party: SqlRow): void {
   const id = String(party.id);
   const balance = partyBalances(call, party.party_type === 'customer' ? 'customer' : 'supplier', id).get(id) ?? 0n;
   if (balance !== 0n) {
-    const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
+    const amount = moneyText(call, balance);
     refuse(409, 'PARTY_HAS_BALANCE', [
       'The balance of {name} is {amount}. Settle it first.',
       { name: String(party.display_name), amount },
@@ -173,7 +173,7 @@ export function needNoDeposit(call: LedgerCall, { id = null, display_name }: Sql
   if (held === 0) return;
   refuse(409, 'PARTY_HAS_DEPOSIT', [
     'A rental deposit of {name} is still held: {amount}. Refund it first.',
-    { name: String(display_name), amount: `${call.tenant.currency} ${majorText(call, held)}` },
+    { name: String(display_name), amount: moneyText(call, held) },
   ]);
 }
 

@@ -1,6 +1,6 @@
 import type { LanguageCode } from '../../public/shared/languages.ts';
 import { refuse } from '../http/refusal.ts';
-import { majorText, minorOf } from './amounts.ts';
+import { grouped, minorOf, moneyText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { readDues } from './money/collections.ts';
 import { type PartyType, partyHistory, readParty } from './parties.ts';
@@ -53,7 +53,12 @@ function statement(call: LedgerCall, account: Account, letter: Letter): string {
 
 function reminder(call: LedgerCall, { name, balanceMinor }: Account, letter: Letter): string {
   if (balanceMinor <= 0) refuse(409, 'NOTHING_OWED', ['{name} owes nothing now.', { name }]);
-  const values = { name, business: call.tenant.name, amount: money(call, balanceMinor), date: letter.day(call.today) };
+  const values = {
+    name,
+    business: call.tenant.name,
+    amount: moneyText(call, balanceMinor),
+    date: letter.day(call.today),
+  };
   return letter.say(
     'Hello {name}, please review your outstanding balance with {business} of {amount} as of {date}.',
     values,
@@ -75,7 +80,7 @@ function pendingBills(call: LedgerCall, account: Account, letter: Letter): strin
   if (open.length === 0) refuse(409, 'NOTHING_OPEN', ['Nothing is unpaid on the documents of {name}.', { name }]);
   const lines = open
     .slice(0, MOST_LINES)
-    .map(({ date, number, openMinor }) => letter.line(letter.day(date), number, money(call, Number(openMinor))));
+    .map(({ date, number, openMinor }) => letter.line(letter.day(date), number, moneyText(call, Number(openMinor))));
   if (open.length > lines.length) lines.push(letter.say('and {count} more', { count: open.length - lines.length }));
   return paragraphs(
     letter.say('{business} · Unpaid documents of {name}', { business: call.tenant.name, name }),
@@ -89,7 +94,7 @@ function closing(call: LedgerCall, { type, balanceMinor }: Account, letter: Lett
   const date = letter.day(call.today);
   if (balanceMinor === 0) return letter.say('As of {date} the account is settled.', { date });
   const isOwedToUs = balanceMinor > 0 === (type === 'customer');
-  const amount = money(call, Math.abs(balanceMinor));
+  const amount = moneyText(call, Math.abs(balanceMinor));
   return letter.say(isOwedToUs ? 'As of {date} you owe us {amount}.' : 'As of {date} we owe you {amount}.', {
     date,
     amount,
@@ -97,7 +102,3 @@ function closing(call: LedgerCall, { type, balanceMinor }: Account, letter: Lett
 }
 
 const paragraphs = (...parts: readonly string[]) => parts.filter(Boolean).join('\n\n');
-
-const money = (call: LedgerCall, minor: number) => `${call.tenant.currency} ${grouped(majorText(call, minor))}`;
-
-const grouped = (amount: string) => amount.replace(/\B(?=(?:\d{3})+(?!\d))(?<!\.\d*)/g, ',');

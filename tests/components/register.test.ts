@@ -211,6 +211,10 @@ test('a list that is looked at again stays as it is until somebody has changed s
   await jobs.refresh();
   expect(document.querySelector('[data-record]')).toBe(before);
   rows = jobsFrom(1, 3);
+  before?.insertAdjacentHTML('beforeend', '<details open></details>');
+  await jobs.refresh();
+  expect(document.querySelector('[data-record]')).toBe(before);
+  before?.querySelector('details')?.removeAttribute('open');
   await jobs.refresh();
   expect(shown()).toEqual(['job-1', 'job-2', 'job-3']);
 });

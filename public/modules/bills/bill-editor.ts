@@ -138,8 +138,9 @@ export async function billModal(
         },
       });
       followDay(part(form, '[name="issue_date"]'), lists.rates, () => lines.all());
-      if (!bill)
-        proposeDueDate(form, lists.suppliers, { party: 'party_id', day: 'issue_date', usualDays: DAYS_TO_PAY });
+      const isBegun = held.intent !== null || kept?.before !== undefined;
+      const terms = { party: 'party_id', day: 'issue_date', usualDays: DAYS_TO_PAY, isBegun };
+      if (!bill) proposeDueDate(form, lists.suppliers, terms);
       part(form, '[data-add]').addEventListener('click', () => {
         if (lines.all().length < MOST_LINES) lines.add(newLine());
         else ui.toast('A bill supports up to 100 lines', 'warn');

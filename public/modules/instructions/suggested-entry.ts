@@ -1,4 +1,5 @@
-import { html, safeHtml } from '../../core/markup.ts';
+import { fmt } from '../../core/fmt.ts';
+import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { accountNameMarkup } from '../../services/ledger/account-name.ts';
@@ -13,7 +14,9 @@ export interface ProposedEntry {
 /** Shows which accounts an instruction would be booked to. It is the server's proposal, as it stands: nothing is added up here. */
 export function renderSuggestedEntry(host: HTMLElement, { entry = {}, currency }: ProposedEntry): HTMLElement {
   const { lines = [], total_debit: debit, total_credit: credit, warnings = [] } = entry;
-  const rows = (lines.length > 0 ? lines : UNKNOWN).map(rowOf);
+  const figure = (amount: string | null | undefined) =>
+    amount ? ownText(amount === '0' ? '—' : fmt.amount(amount, currency)) : inMarkup('Pending');
+  const rows = (lines.length > 0 ? lines : UNKNOWN).map((line) => rowOf(line, figure));
   host.insertAdjacentHTML(
     'beforeend',
     html`<section class="dialog" data-suggested-entry aria-label="${say(TITLE)}">
@@ -27,7 +30,7 @@ export function renderSuggestedEntry(host: HTMLElement, { entry = {}, currency }
           </tr></thead>
           <tbody>${safeHtml(rows.join(''))}</tbody>
           <tfoot><tr><td></td><th scope="row">${inMarkup('Total')} · ${ownText(currency)}</th>
-            <td class="num">${debit ? ownText(debit) : PENDING()}</td><td class="num">${credit ? ownText(credit) : PENDING()}</td></tr></tfoot>
+            <td class="num">${figure(debit)}</td><td class="num">${figure(credit)}</td></tr></tfoot>
         </table>
       </div>
       ${safeHtml(warnings.map((warning) => html`<p class="note">${inMarkup(warning)}</p>`).join(''))}
@@ -48,9 +51,10 @@ const UNKNOWN: readonly SuggestedLine[] = [
   { account: 'From which account?', debit: '0', credit: null },
 ];
 
-const PENDING = () => inMarkup('Pending');
-
-function rowOf({ code, name, party, account, debit, credit, state }: SuggestedLine): string {
+function rowOf(
+  { code, name, party, account, debit, credit, state }: SuggestedLine,
+  figure: (amount: string | null) => TrustedMarkup,
+): string {
   const called = name ? accountNameMarkup(code ?? '', name) : inMarkup(account || 'Which account?');
   const owner = name && party ? html` — ${ownText(party)}` : '';
   const label = state === 'suggested' ? 'Proposed' : 'Choose an account';
@@ -58,9 +62,4 @@ function rowOf({ code, name, party, account, debit, credit, state }: SuggestedLi
   return html`<tr data-account-state="${state ?? 'unresolved'}">
     <td>${ownText(code || '—')}</td><td>${called}${safeHtml(owner + about)}</td>
     <td class="num">${figure(debit)}</td><td class="num">${figure(credit)}</td></tr>`;
-}
-
-function figure(amount: string | null) {
-  if (amount === null || amount === undefined) return PENDING();
-  return ownText(amount === '0' ? '—' : amount);
 }

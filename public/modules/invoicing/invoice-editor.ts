@@ -153,8 +153,8 @@ export async function invoiceModal(
       const first = invoice ? savedLines(invoice) : linesOf(instruction);
       showLines(held.intent?.lines ?? first);
       followDay(issued, lists.rates, () => lines.all(), showDay);
-      if (!invoice)
-        proposeDueDate(form, lists.customers, { party: 'party_id', day: 'issue_date', usualDays: DAYS_TO_PAY });
+      const terms = { party: 'party_id', day: 'issue_date', usualDays: DAYS_TO_PAY, isBegun: held.intent !== null };
+      if (!invoice) proposeDueDate(form, lists.customers, terms);
       part(form, '[data-add]').addEventListener('click', () => {
         if (lines.all().length < MOST_LINES)
           lines.add({ ...blankLine(), price_mode: lines.all().at(-1)?.price_mode ?? 'exclusive' });

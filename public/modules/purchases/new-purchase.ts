@@ -63,6 +63,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       !supplierId || fields.some(({ name, value }) => name === 'supplier_id' && value === supplierId),
   });
   const { before } = draft;
+  const isBegun = isKept || before !== undefined;
   dialog.assertActive();
 
   const day = () => part<HTMLInputElement>(form, '[name="day"]').value;
@@ -116,11 +117,10 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       const find = findAmong(dialog, 'products', products, { textOf });
       if (goods) pickLines(goods, pick(products, productLine), offered(products, { textOf }), find);
       if (work) pickLines(work, pick(services, serviceLine), offered(services, { textOf }));
-      const isFilled = isKept || before !== undefined;
-      if (replaced && !isFilled) enterAgain(form, replaced.fields);
-      followSupplierTax(form, taxes, 'day', isFilled);
+      if (replaced && !isBegun) enterAgain(form, replaced.fields);
+      followSupplierTax(form, taxes, 'day', isBegun);
       // The rule of the day has its own way to state prices.
-      if (replaced && !isFilled) enterAgain(form, replaced.fields);
+      if (replaced && !isBegun) enterAgain(form, replaced.fields);
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
@@ -167,8 +167,8 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
   };
   const { el } = openHeldForm(dialog, held, heldForm);
-  if (isDirect && !isKept && !before && !replaced) {
-    proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day' });
+  if (isDirect) {
+    proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day', isBegun: isBegun || replaced !== undefined });
   }
 
   serveActions(dialog, el, {

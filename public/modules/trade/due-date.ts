@@ -7,26 +7,35 @@ interface DueFields {
   readonly day: string;
   /** How long somebody has with whom nothing was agreed; without it, nothing is proposed then. */
   readonly usualDays?: number;
+  /** The form comes back with what was entered before, as after a reload. */
+  readonly isBegun: boolean;
 }
 
 /** Proposes when a new document is due, by what was agreed with whom it names. A date that somebody chose stays. */
 export function proposeDueDate(
   form: HTMLElement,
   parties: readonly Choice[],
-  { party, day, usualDays }: DueFields,
+  { party, day, usualDays, isBegun }: DueFields,
 ): void {
   const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
   const [named, from, due] = [field(party), field(day), field('due_date')];
-  let proposed = due.value;
+
+  function agreed(): string {
+    const days = parties.find(({ id }) => id === named.value)?.payment_terms_days ?? usualDays;
+    return days === undefined || days === null ? '' : addCalendarDays(from.value, Number(days));
+  }
+
+  const hasDay = () => /^[1-9]\d{3}-/.test(from.value);
+  // What stands in a begun form was chosen, unless it is what would be proposed.
+  let proposed = isBegun && hasDay() ? agreed() : due.value;
 
   function follow(): void {
-    const agreed = parties.find(({ id }) => id === named.value)?.payment_terms_days ?? usualDays;
-    if (due.value !== proposed || !/^[1-9]\d{3}-/.test(from.value)) return;
-    proposed = agreed === undefined || agreed === null ? '' : addCalendarDays(from.value, Number(agreed));
+    if (due.value !== proposed || !hasDay()) return;
+    proposed = agreed();
     due.value = proposed;
   }
 
   named.addEventListener('change', follow);
   from.addEventListener('change', follow);
-  if (named.value && !due.value) follow();
+  if (!isBegun && named.value && !due.value) follow();
 }

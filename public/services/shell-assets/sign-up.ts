@@ -18,7 +18,7 @@ const countries: readonly Option[] = [
 /** None is chosen at first: people have to answer, because it decides what their customers are charged. */
 const taxRegistrations = [
   ['uTaxNone', 'not_registered', 'Not registered', 'You charge no tax.'],
-  ['uTaxCharged', 'registered', 'Registered', 'You charge your customers sales tax.'],
+  ['uTaxCharged', 'registered', 'Registered', 'You charge your customers tax.'],
   ['uTaxUnsure', 'unconfigured', 'I’m not sure', 'You sell without tax for now. Home reminds you to find out.'],
 ] as const;
 /** The first three letters are the code. */

@@ -67,6 +67,8 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
   if (bare.length > 0) return ASK_PRICE;
   if (totals.length > 1) return ASK_ONE;
   const [total = null] = totals;
+  // In "3 soap at 30 each and 1 tea for 50" the last price may be that of the tea, or of all.
+  if (total && lines.length > 1 && lines.some(({ unit_price }) => unit_price)) return ASK_PRICE;
   const [line] = lines;
   if (line && total && lines.length === 1 && !line.unit_price) line.unit_price = priceOfOne(total, line.quantity);
   return { lines, total, others, isItemBefore };

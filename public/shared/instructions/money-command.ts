@@ -210,7 +210,9 @@ const [BROUGHT, TAKEN_ALONG, COLLECTED] = ['degaya', 'uthaya', 'wasool'].map(
 ) as [RegExp, RegExp, RegExp];
 
 function settling(text: string): string {
-  const isPaid = text.split(' ').some((word) => VERBS.get(word) === 'pay');
+  // "Bilal ka khata clear 3500" doesn't say who paid.
+  const done = text.replace(/\bclear\b(?! k)/, '');
+  const isPaid = done.split(' ').some((word) => VERBS.get(word) === 'pay');
   const isReceived = /\b(?:mil[aei]|aay[aei]|aya|aye|aa|aagay[aei]|wasool|received?)\b/.test(text);
   // "Bilal ka udhaar 900" leaves open which way it went.
   const way = isReceived ? 'se' : isPaid ? 'ko' : '';
@@ -373,14 +375,17 @@ const looseIn = (clause: Clause): string[] =>
     // "Paid Bilal rent 15000"
     .flatMap((words) => words.split(/(?<=_) /));
 
-const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by', 'into').map(withoutBill).filter(Boolean);
+const sourcesIn = (clause: Clause) => phrasesOf(clause, 'from', 'by').map(withoutBill).filter(Boolean);
+
+/** The account that got the money: "in hbl", but not "at the shop". */
+const accountInto = (clause: Clause) => phrasesOf(clause, 'into', 'by').find((words) => !OWN_SHOP.test(words));
 
 function received(clause: Clause): Reading {
   const [payer = '', ...others] = phrasesOf(clause, 'from');
   const odd = [...others, ...subjectsOf(clause), ...looseIn(clause), ...phrasesOf(clause, 'to')];
   const party = partyNamed(payer);
   if (!party || OWN_SHOP.test(payer) || odd.length > 0) return ASK_DIRECTION;
-  return { operation: 'receipt.create', party, source: phrasesOf(clause, 'into', 'by')[0] };
+  return { operation: 'receipt.create', party, source: accountInto(clause) };
 }
 
 /** "Bilal paid 5000": to the business, unless somebody else is named. */
@@ -390,7 +395,7 @@ function broughtBy(clause: Clause): Reading {
   const party = partyNamed(payer);
   // "Employees paid 5000" may also mean that they were paid.
   if (!party || odd.length > 0 || /^(?:staff|employees?|workers?)$/.test(payer)) return ASK_DIRECTION;
-  return { operation: 'receipt.create', party, source: sourcesIn(clause)[0] };
+  return { operation: 'receipt.create', party, source: accountInto(clause) };
 }
 
 function paid(clause: Clause): Reading {

@@ -22,7 +22,7 @@ const PRIVATE = `(?:${[
 ].join('|')})`;
 /** Words that say that something may be for the owner's family. */
 const FAMILY = alone(
-  `(?:my|our) (?:own )?(?:son|daughter|wife|husband|mother|father|mum|mom|dad|kids?|child(?:ren)?|family|parents?|wedding|grocer(?:y|ies)|${HOME})(?:['’]?s)?|(?:for|at|of) (?:the )?${HOME}(?= (?:${HOME_COST}|rs|to|from|by|in|on|cash|bank|ko|se|diy[ae]|\\d\\S*)(?:$|[\\s,])|,|$)|personal|zaati|(?:ghar|biwi|bachon|ammi|abbu) (?:ka|ki|ke|keliye|par|mein)`,
+  `(?:my|our) (?:own )?(?:son|daughter|wife|husband|mother|father|mum|mom|dad|kids?|child(?:ren)?|family|parents?|wedding|grocer(?:y|ies)|${HOME})(?:['’]?s)?|(?:for|at|of) (?:the )?${HOME}(?= (?:${HOME_COST}|rs|to|from|by|in|on|cash|bank|ko|se|diy[ae]|\\d\\S*)(?:$|[\\s,])|,|$)|personal|myself|my own (?:card|money|pocket|account)|zaati|(?:ghar|biwi|bachon|ammi|abbu) (?:ka|ki|ke|ko|keliye|par|mein)`,
 );
 export const isForFamily = (text: string): boolean => text.search(FAMILY) >= 0;
 const BUSINESS = '(?:(?:in|into|to|mein) )*(?:the |my |our )?(?:business|shop|company|dukaa?n|karobar)(?: mein)?';

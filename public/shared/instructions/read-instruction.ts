@@ -1,3 +1,4 @@
+import { exponentOf } from '../../../packages/shared/currency.ts';
 import { inWholeMoney, isUnread, NUMBER, plainSentence } from './amounts.ts';
 import { withoutLife } from './asset-command.ts';
 import { takenBy } from './bank-charge.ts';
@@ -120,6 +121,9 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
     readEvent({ original, text: withoutMoney(words), today, goods, assets: names?.assets }),
   );
   if (!answer || typeof answer === 'string') return answer;
+  // "5.000" may be 5 or 5000.
+  const amounts = [answer.total, ...answer.lines.map(({ unit_price }) => unit_price)];
+  if (amounts.some((amount) => (amount?.split('.')[1]?.length ?? 0) > exponentOf(currency))) return SCALE_UNCLEAR;
   const isGoods = answer.lines.some(({ quantity }) => quantity);
   if (answer.total && !isGoods && countsThings(priced, answer.total, currency)) return ASK_AMOUNT;
   const payer = comesFrom(text, answer);

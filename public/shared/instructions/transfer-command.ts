@@ -14,7 +14,9 @@ export function readTransfer(clause: Clause): Answer {
   const cash = loose.find((words) => /^(?:petty )?cash$/.test(words));
   if (phrasesOf(clause, 'ne', 'before').some((words) => words !== cash)) return null;
 
-  const [saidFrom, saidTo] = [phrasesOf(clause, 'from')[0], phrasesOf(clause, 'to', 'into')[0]];
+  const [saidFrom, saidTo] = [phrasesOf(clause, 'from')[0], phrasesOf(clause, 'to', 'into')[0]].map((words) =>
+    words?.replace(DRAWER, 'cash'),
+  );
   // "Transfer 5000 to Bilal" pays him.
   if (verb === 'move' && !saidFrom && !(cash && phrasesOf(clause, 'into')[0])) return null;
   const from = saidFrom ?? (verb === 'withdraw' ? undefined : cash) ?? defaults.from;
@@ -34,6 +36,9 @@ export function readTransfer(clause: Clause): Answer {
   ];
   return { ...blankCommand('bank.transfer'), total, lines };
 }
+
+/** The drawer holds the cash: "galle se 2000 nikale" doesn't say where it went. */
+const DRAWER = /^(?:(?:the|our) )?(?:cash )?(?:till|drawer|gall[ae]|گلے|گلّے)$/;
 
 /** Places within the business: money for them is still a transfer. */
 const OWN_USE = /^(?:the |our )?(?:office|shop|business|petty cash|till|counter)\b/;

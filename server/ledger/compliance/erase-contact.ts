@@ -5,7 +5,7 @@ import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { answerIn, keptAnswer } from '../../http/submissions.ts';
-import { majorText } from '../amounts.ts';
+import { moneyText } from '../amounts.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
 import { needNoDeposit, partyBalances } from '../parties.ts';
@@ -20,7 +20,7 @@ export function eraseContact(call: Call, party: SqlRow): void {
   const name = String(party.display_name);
   const balance = partyBalances(call, party.party_type === 'customer' ? 'customer' : 'supplier', id).get(id) ?? 0n;
   if (balance !== 0n) {
-    const amount = `${call.tenant.currency} ${majorText(call, balance)}`;
+    const amount = moneyText(call, balance);
     refuse(422, 'PARTY_HAS_BALANCE', ['The balance of {name} is {amount}. Settle it first.', { name, amount }]);
   }
   needNoDeposit(call, party);

@@ -3,7 +3,7 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { ENTRY_FREQUENCIES } from '../../../public/shared/recurrence.ts';
 import { balanceOf } from '../accounts/accounts.ts';
 import { hasYears, listPeriods, openYears } from '../accounts/periods.ts';
-import { majorText, minorOf } from '../amounts.ts';
+import { minorOf, moneyText } from '../amounts.ts';
 import { countedLines } from './goods.ts';
 import { journalOf, prepaidAccounts } from './journals.ts';
 import { loansAmong } from './loans.ts';
@@ -74,7 +74,7 @@ export const BOOKKEEPING = {
       if (!expense || !ahead || !amount) return undefined;
       const left = balanceOf(call, ahead.id);
       if (minorOf(call, amount) > left) {
-        preparation.warnings.push(`Only ${call.tenant.currency} ${majorText(call, left)} is left on ${ahead.name}.`);
+        preparation.warnings.push(`Only ${moneyText(call, left)} is left on ${ahead.name}.`);
       }
       return journalOf(preparation, [
         { account_id: expense.id, debit: amount, credit: '0' },
@@ -122,7 +122,7 @@ function schedule(recognition: boolean): Preparer {
       if (recognition && minorOf(call, amount) * runs > left) {
         preparation.told.settlement = [
           'Only {amount} is left on {account}, less than this schedule spreads out.',
-          { amount: `${call.tenant.currency} ${majorText(call, left)}`, account: other.name },
+          { amount: moneyText(call, left), account: other.name },
         ];
       }
       const terms = {

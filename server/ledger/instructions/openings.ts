@@ -5,7 +5,7 @@ import { title } from '../../../public/shared/instructions/words.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import { datedOpenings } from '../accounts/posted-openings.ts';
-import { majorText } from '../amounts.ts';
+import { moneyText } from '../amounts.ts';
 import type { PartyType } from '../parties.ts';
 import { showPage } from './assets.ts';
 import { findNamed, type Named } from './names.ts';
@@ -117,7 +117,7 @@ function opened(
   const amount = preparation.amount(command.total);
   const before = of && datedOpenings(call).get(of.id);
   if (of && before?.net) {
-    const money = `${call.tenant.currency} ${majorText(call, Math.abs(before.net))}`;
+    const money = moneyText(call, Math.abs(before.net));
     told.settlement = ['{name}: {money} since {date}.', { name: of.name, money, date: before.date }];
     return preparation.need('This opening balance is in the book already. Put it right with a journal entry.');
   }

@@ -1,7 +1,7 @@
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { OpenDocument } from '../../../public/shared/instructions/review.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
-import { majorText, minorOf } from '../amounts.ts';
+import { majorText, minorOf, moneyText } from '../amounts.ts';
 import { openDocuments, type Payable } from '../money/settlements.ts';
 import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
@@ -160,7 +160,7 @@ function settled(preparation: Preparation, open: readonly Payable[], amount: str
   });
   if (!chosen) return undefined;
   const document = rows.find(({ id }) => id === chosen.id);
-  const money = `${call.tenant.currency} ${majorText(call, paid)}`;
+  const money = moneyText(call, paid);
   told.settlement = document
     ? ['{money} is set against {document}.', { money, document: document.reference }]
     : ['{money} stays on account; no document is settled.', { money }];

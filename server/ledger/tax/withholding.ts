@@ -6,7 +6,7 @@ import { type FilerStatus, isInForce, withheldFrom } from '../../../public/share
 import { readSettings } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
 import { accountByCode, type ReversalTerms } from '../accounts/journal.ts';
-import { majorText } from '../amounts.ts';
+import { majorText, moneyText } from '../amounts.ts';
 import { keepDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -134,7 +134,7 @@ export function payWithholding(
   if (due !== BigInt(taxMinor) || taxMinor === 0) {
     refuse(409, 'WITHHOLDING_CHANGED', [
       'By the rule of section {section}, {amount} is withheld from this payment. Review it again.',
-      { section: rule.section, amount: `${call.tenant.currency} ${majorText(call, due)}` },
+      { section: rule.section, amount: moneyText(call, due) },
     ]);
   }
   const { id: paymentId, partyId, date, reference, isAdvance } = payment;

@@ -540,6 +540,23 @@ sold 2 half kg sugar cash => ?
 sold 1 3/8 kg sugar cash => ?
 sold 1 1/2 sugar cash => ?
 
+# Where it was paid isn't how
+spent 500 on tea at the station => expense.create 500 [tea]
+received 500 from Usman at the shop => receipt.create Usman 500
+Usman paid 500 in hbl => receipt.create Usman 500 bank
+
+# The drawer is the cash, and the owner no supplier
+galle se 2000 bank mein dale => bank.transfer 2000 [cash-2000] [bank+2000]
+galle se 2000 nikale => ?
+withdrew 2000 from till => ?
+paid myself 200 => ?
+ammi ko 3000 diye => ?
+petrol 45 on my own card => ?
+
+# A price that may be another one
+sold 3 soap for 30 each and 1 tea for 50 => ?
+paid 5.000 to Usman => ?
+
 # Whoever says "him" has to say whom
 gave him 2000 => ?
 usko 2000 diye => ?
@@ -562,6 +579,7 @@ Haji Karim ko 2 Pepsi 1.5L udhaar diya => sale.create Haji Karim credit [2 Pepsi
 bill Haji Karim 5 pepsi 1.5l at 180 => invoice.create Haji Karim [5 pepsi 1.5l @180]
 cash sale 2300 => sale.create 2300 cash
 Haji Karim ka udhaar utar gaya 900 => ?
+Haji Karim ka khata clear 3500 => ?
 Haji Karim ka bill aaya 5000 => ?
 Rafiq Transport ki payment 9000 bank se => ?
 Rafiq Transport ko 2500 cash => payment.create Rafiq Transport 2500 cash

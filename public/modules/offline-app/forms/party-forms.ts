@@ -1,3 +1,4 @@
+import { countryOf } from '../../../../packages/shared/countries.ts';
 import { setHidden } from '../../../core/attributes.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
@@ -61,6 +62,7 @@ export function installPartyForms(shell: Shell): object {
 
   const fieldsOf = (list: PartyList, party: Party | undefined) => {
     const { label, examples, needs, owes } = PARTIES[list];
+    const country = shell.taxCountryToday() ?? 'PK';
     // Whoever claims the tax needs both on his invoice.
     const isTaxed = shell.callIfThere('asksForTax') !== false;
     const opening = party && (party.obm == null ? String(party.a?.[0] ?? 0) : shell.majorOf(party.obm));
@@ -68,7 +70,7 @@ export function installPartyForms(shell: Shell): object {
       name: textField(label, { value: party?.n, example: examples[0], needs }),
       phone: textField('Phone', {
         value: party?.p === '—' ? '' : party?.p,
-        example: examples[1],
+        example: country === 'PK' ? examples[1] : (countryOf(country).mobileExample ?? ''),
         type: 'tel',
         max: 40,
       }),

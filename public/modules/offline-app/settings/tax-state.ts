@@ -148,7 +148,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     else if (administers(globalThis.ZarlenTenantSession?.context()?.role)) {
       showOnDashboard(shell, {
         id: UNCONFIRMED,
-        text: 'Is your shop registered for sales tax? Until you say so, you sell without tax.',
+        text: 'Is your business registered to charge its customers tax? Until you say so, you sell without tax.',
         action: { label: 'Answer now', run: () => shell.openTaxReviews() },
       });
     }
