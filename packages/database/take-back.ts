@@ -1,8 +1,8 @@
 import { isRecord } from '../shared/record.ts';
 import { ENTITY_TABLES } from './local-database.ts';
-import { countAgain, replacedIn } from './offline/instead.ts';
-import { readPayload } from './offline/read-payload.ts';
 import type { LocalBook } from './open-book.ts';
+import { countAgain, replacedIn } from './posting/instead.ts';
+import { readPayload } from './posting/read-payload.ts';
 
 /**
  * Undoes what a queued operation did in this book and drops it from the queue. The server has refused it, and a person

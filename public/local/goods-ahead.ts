@@ -1,6 +1,6 @@
-import { defaultWarehouse } from '../../packages/database/offline/posting.ts';
-import { withKnownStock } from '../../packages/database/offline/stock-on-hand.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
+import { defaultWarehouse } from '../../packages/database/posting/posting.ts';
+import { withKnownStock } from '../../packages/database/posting/stock-on-hand.ts';
 import { encodeHlc } from '../../packages/shared/hlc.ts';
 import { syncAppliers } from '../../packages/sync/appliers/sync-appliers.ts';
 

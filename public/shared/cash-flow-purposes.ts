@@ -1,5 +1,5 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
-import { cashFlowSources } from '../../packages/database/offline/post-entry.ts';
+import { cashFlowSources } from '../../packages/database/posting/post-entry.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 import type { FlowSource, FlowSources } from './cash-flow.ts';

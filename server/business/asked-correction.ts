@@ -1,4 +1,4 @@
-import { qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../packages/database/posting/exact-amounts.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import type { SearchKind } from '../../public/services/search/header-search-records.ts';
 import type { Call } from '../http/route.ts';

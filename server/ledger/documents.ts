@@ -1,17 +1,17 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import type { WayToPay } from '../../packages/accounting-core/ways-to-pay.ts';
-import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
-import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
-import { refuseStock } from '../../packages/database/offline/journal.ts';
-import { isReplay, type Posting } from '../../packages/database/offline/posting.ts';
-import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
-import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
-import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';
-import { writeOfflineSale } from '../../packages/database/offline/sale.ts';
-import { priceSale } from '../../packages/database/offline/sale-pricing.ts';
-import type { SaleReferences } from '../../packages/database/offline/sale-references.ts';
-import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
 import type { OutboxOperation } from '../../packages/database/open-book.ts';
+import { codeOfCategory } from '../../packages/database/posting/accounts.ts';
+import { type ExpenseToPost, writeExpense } from '../../packages/database/posting/expense.ts';
+import { refuseStock } from '../../packages/database/posting/journal.ts';
+import { isReplay, type Posting } from '../../packages/database/posting/posting.ts';
+import { writePurchase } from '../../packages/database/posting/purchase.ts';
+import { pricePurchase, type TaxRules } from '../../packages/database/posting/purchase-pricing.ts';
+import type { PurchaseToPost } from '../../packages/database/posting/purchase-terms.ts';
+import { writeSale } from '../../packages/database/posting/sale.ts';
+import { priceSale } from '../../packages/database/posting/sale-pricing.ts';
+import type { SaleReferences } from '../../packages/database/posting/sale-references.ts';
+import type { SaleToPost } from '../../packages/database/posting/sale-terms.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
 import { liveAccount, needExpenseAccount } from './accounts/accounts.ts';
@@ -50,7 +50,7 @@ interface SaleSource {
  * terms, the engine's writer calculates them as it does on a device: both journals agree, but for the cost of the goods,
  * which a device takes from the last purchase until it has the server's.
  */
-export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource = {}): Posted {
+export function postSale(call: LedgerCall, sale: SaleToPost, source: SaleSource = {}): Posted {
   const { hlc, isBill } = source;
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
@@ -63,7 +63,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   }
   const receipts = sale.receipt?.splits ?? [];
   const references = source.references ?? (isNew ? saleReferences(call) : pushedSaleReferences(call, sale));
-  const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
+  const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale, references.taxContext()?.location?.history);
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
@@ -73,7 +73,7 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
 }
 
 /** How a sale was settled at once, as lists say it. Who is named and paid nothing owes it. */
-function tenderOf({ customerId, paymentMethod, receipt }: OfflineSale): WayToPay | 'split' | 'credit' {
+function tenderOf({ customerId, paymentMethod, receipt }: SaleToPost): WayToPay | 'split' | 'credit' {
   if (!customerId) return paymentMethod ?? 'cash';
   const methods = new Set(receipt?.splits.map(({ method }) => method));
   const [method = 'credit'] = methods;
@@ -81,7 +81,7 @@ function tenderOf({ customerId, paymentMethod, receipt }: OfflineSale): WayToPay
 }
 
 /** Posts a supplier's bill for goods, with the stock that it brought. */
-export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRule: TaxRules, hlc?: string): Posted {
+export function postPurchase(call: LedgerCall, purchase: PurchaseToPost, taxRule: TaxRules, hlc?: string): Posted {
   const known = findDocument(call, 'purchase', purchase.id);
   if (known) {
     const { totalMinor } = pricePurchase(purchase, taxRule);
@@ -91,7 +91,7 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
     call,
     'purchase',
     purchase.purchaseDate,
-    (book) => writeOfflinePurchase(book, purchase, taxRule),
+    (book) => writePurchase(book, purchase, taxRule),
     hlc,
   );
   keepPurchaseTaxes(call, posted.id, pricePurchase(purchase, taxRule), purchase.taxCode);
@@ -99,7 +99,7 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
 }
 
 /** Posts what was spent from cash or bank. */
-export function postExpense(call: LedgerCall, expense: OfflineExpense, hlc?: string): Posted {
+export function postExpense(call: LedgerCall, expense: ExpenseToPost, hlc?: string): Posted {
   const known = findDocument(call, 'expense', expense.id);
   if (known) return repeated(known, { amount_minor: expense.amountMinor });
   const { expenseAccountId: id, expenseAccountCode: code } = expense;
@@ -108,7 +108,7 @@ export function postExpense(call: LedgerCall, expense: OfflineExpense, hlc?: str
     const account = accountNamed(call, { id, code: code || codeOfCategory(call.book, call.tenant.id, null) });
     if (liveAccount(call, account).is_control === 1) needExpenseAccount(call, account);
   }
-  return postDocument(call, 'expense', expense.expenseDate, (book) => writeOfflineExpense(book, expense), hlc);
+  return postDocument(call, 'expense', expense.expenseDate, (book) => writeExpense(book, expense), hlc);
 }
 
 /** Posts a journal written by hand; its document and its entry are one. */

@@ -1,4 +1,4 @@
-import { negated } from '../../packages/database/offline/exact-amounts.ts';
+import { negated } from '../../packages/database/posting/exact-amounts.ts';
 import { isReversibleEntry } from '../../public/shared/reversible-entries.ts';
 import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';

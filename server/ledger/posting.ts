@@ -1,10 +1,10 @@
-import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/posting.ts';
+import { OutboxError } from '../../packages/database/outbox-error.ts';
+import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/posting/posting.ts';
 import {
   type PurchaseTaxRule,
   purchaseTaxRuleOn,
   unclaimed,
-} from '../../packages/database/offline/purchase-tax-rules.ts';
-import { OutboxError } from '../../packages/database/outbox-error.ts';
+} from '../../packages/database/posting/purchase-tax-rules.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import { type LedgerCall, stamp } from './feed.ts';

@@ -1,6 +1,6 @@
 import { tellTaxClass } from '../../packages/accounting-core/offline-sales-context.ts';
-import { exactToNumber, qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../packages/database/posting/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
 import { SOLD_WITHOUT_COST } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { ITEM_TEXTS, ofItemTexts } from '../../packages/shared/item-fields.ts';

@@ -1,4 +1,4 @@
-import { quantityText } from '../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 
 /** A record as it leaves the server: exact amounts as text. */

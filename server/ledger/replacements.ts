@@ -1,5 +1,5 @@
-import { type Replaced, replacedIn } from '../../packages/database/offline/instead.ts';
-import { readPayload } from '../../packages/database/offline/read-payload.ts';
+import { type Replaced, replacedIn } from '../../packages/database/posting/instead.ts';
+import { readPayload } from '../../packages/database/posting/read-payload.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';

@@ -1,6 +1,6 @@
 import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
-import { exactToNumber, qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../packages/database/posting/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { percentUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';

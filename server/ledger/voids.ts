@@ -1,7 +1,7 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { insert } from '../../packages/database/insert.ts';
-import { negated } from '../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
+import { negated } from '../../packages/database/posting/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { refuse } from '../http/refusal.ts';

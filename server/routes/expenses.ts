@@ -1,4 +1,4 @@
-import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
+import { codeOfCategory } from '../../packages/database/posting/accounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';

@@ -1,4 +1,4 @@
-import { quantityText } from '../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../packages/database/posting/exact-amounts.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { normalizeSearch, textFinder } from '../../public/shared/search-text.ts';

@@ -1,5 +1,5 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
-import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled } from '../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
 import { checkPolicy } from '../business/access.ts';

@@ -1,4 +1,4 @@
-import type { OfflinePayment } from '../../packages/database/offline/payment.ts';
+import type { PaymentToPost } from '../../packages/database/posting/payment.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { Whole } from '../../packages/shared/whole.ts';
 import { correction } from '../business/approvals.ts';
@@ -267,5 +267,5 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
     paymentDate: date,
     currency: call.tenant.currency,
     allocationPolicy: policy === 'on_account' || policy === 'none' ? 'none' : 'oldest-first',
-  } satisfies Whole<OfflinePayment, 'settledOnDevice' | 'isFromDevice'>);
+  } satisfies Whole<PaymentToPost, 'settledOnDevice' | 'isFromDevice'>);
 }

@@ -1,5 +1,5 @@
 import { TAX_CLASSES } from '../../packages/accounting-core/offline-sales-context.ts';
-import { qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../packages/database/posting/exact-amounts.ts';
 import { ITEM_FIELDS, ITEM_TEXTS, ofItemTexts } from '../../packages/shared/item-fields.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { writeSellableItem } from '../../public/shared/stock-lines.ts';

@@ -1,6 +1,6 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { insert } from '../../packages/database/insert.ts';
-import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
+import { checkManualAccounts } from '../../packages/database/posting/journal.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { ENTRY_FREQUENCIES, keptDay } from '../../public/shared/recurrence.ts';

@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineEngine } from '../../packages/database/engine.ts';
 import { insert } from '../../packages/database/insert.ts';
-import { offlinePayment } from '../../packages/database/offline/payment.ts';
+import { offlinePayment } from '../../packages/database/posting/payment.ts';
 import { canonicalReads } from '../../public/local/canonical-reads.ts';
 import { createV6OfflineCreate } from '../../public/services/offline/offline-authority.ts';
 import { idOf, NEXT_DOOR, openSql } from '../database/book.ts';
-import { DAY } from '../database/offline/till.ts';
+import { DAY } from '../database/posting/till.ts';
 import { readsWhole } from '../growing-book.ts';
 import { openCounter } from '../services/offline/offline-counter.ts';
 

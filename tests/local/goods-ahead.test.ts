@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { offlineSale } from '../../packages/database/offline/sale.ts';
+import { offlineSale } from '../../packages/database/posting/sale.ts';
 import type { SyncChange, SyncPullPage } from '../../packages/sync/wire.ts';
 import { awaitsBusiness, withGoodsAhead } from '../../public/local/goods-ahead.ts';
 import { openBusiness } from '../sync/appliers/devices.ts';

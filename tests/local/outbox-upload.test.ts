@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { offlineUpsertParty } from '../../packages/database/offline/master-records.ts';
+import { offlineUpsertParty } from '../../packages/database/posting/master-records.ts';
 import type { SyncOperation, SyncResult } from '../../packages/sync/wire.ts';
 import { uploadBatch } from '../../public/local/outbox-upload.ts';
 import { holdUploads, installUnconfirmedSaves, releaseUploads } from '../../public/local/unconfirmed-saves.ts';

@@ -8,8 +8,8 @@ import {
   isTaxLocation,
   readFiscalPeriod,
 } from '../../packages/accounting-core/offline-sales-context.ts';
-import { cachedPurchaseTaxRule } from '../../packages/database/offline/purchase-tax-rules.ts';
-import { cachePurchaseTaxRules } from '../../packages/database/offline/tax-catalogue.ts';
+import { cachedPurchaseTaxRule } from '../../packages/database/posting/purchase-tax-rules.ts';
+import { cachePurchaseTaxRules } from '../../packages/database/posting/tax-catalogue.ts';
 import { readActivity, readBudgets, readPlans } from '../../public/modules/budgeting/budget-rows.ts';
 import { readCalendar, readStaff } from '../../public/modules/calendar/booking-row.ts';
 import { readExpenseList } from '../../public/modules/expenses/expense-list.ts';

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { cachePurchaseTaxRules } from '../../packages/database/offline/tax-catalogue.ts';
+import { cachePurchaseTaxRules } from '../../packages/database/posting/tax-catalogue.ts';
 import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
 import { readTaxAttention } from '../../public/services/reports/business-checks.ts';
 import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';

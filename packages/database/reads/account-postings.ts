@@ -1,4 +1,4 @@
-import { exactToNumber } from '../offline/exact-amounts.ts';
+import { exactToNumber } from '../posting/exact-amounts.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { accountIdOf, openingOf, sumsOf } from './balances.ts';
 import { lateRows } from './late-rows.ts';

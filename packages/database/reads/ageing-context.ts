@@ -1,4 +1,4 @@
-import type { LocalCashFlowEvidence } from '../offline/post-entry.ts';
+import type { LocalCashFlowEvidence } from '../posting/post-entry.ts';
 import type { DueDateSnapshot } from './ageing-due-date.ts';
 import type { AgeingTarget } from './ageing-targets.ts';
 

@@ -2,7 +2,7 @@ import { AccountCode } from '../../accounting-core/chart.ts';
 import { CodedError } from '../../shared/coded-error.ts';
 import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
 import { isDigits } from '../../shared/exact-text.ts';
-import { businessToday } from '../offline/posting.ts';
+import { businessToday } from '../posting/posting.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../sqlite-like.ts';
 import { type AgeingFact, ageLedger, isDocument } from './ageing.ts';
 import type { AgeingContext } from './ageing-context.ts';

@@ -1,4 +1,4 @@
-import { exactToNumber } from '../offline/exact-amounts.ts';
+import { exactToNumber } from '../posting/exact-amounts.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { minorColumn, textColumn } from './ledger-columns.ts';
 import { type Account, accountTotals, chart, LAST_DAY } from './ledger-totals.ts';

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/decimal.ts';
 import { isBroughtIn } from '../brought-in.ts';
-import { exactToNumber } from '../offline/exact-amounts.ts';
+import { exactToNumber } from '../posting/exact-amounts.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { accountIdOf, LINES, OWED } from './balances.ts';
 

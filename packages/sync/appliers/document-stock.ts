@@ -1,6 +1,6 @@
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../accounting-core/calculators/exact-units.ts';
 import { insertAll } from '../../database/insert.ts';
-import { businessToday } from '../../database/offline/posting.ts';
+import { businessToday } from '../../database/posting/posting.ts';
 import type { SqliteLike, SqlValue } from '../../database/sqlite-like.ts';
 import { isCalendarDay, laterOf } from '../../shared/calendar-day.ts';
 import type { SyncChange } from '../wire.ts';

@@ -1,7 +1,7 @@
 import { insert, insertAll } from '../../database/insert.ts';
-import type { ExpenseColumns } from '../../database/offline/expense.ts';
-import type { PaymentColumns } from '../../database/offline/payment.ts';
-import type { PurchaseColumns } from '../../database/offline/purchase-terms.ts';
+import type { ExpenseColumns } from '../../database/posting/expense.ts';
+import type { PaymentColumns } from '../../database/posting/payment.ts';
+import type { PurchaseColumns } from '../../database/posting/purchase-terms.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../database/sqlite-like.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import type { SyncChange } from '../wire.ts';

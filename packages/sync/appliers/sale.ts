@@ -1,6 +1,6 @@
 import { insertAll } from '../../database/insert.ts';
-import { negated } from '../../database/offline/exact-amounts.ts';
-import type { SaleColumns } from '../../database/offline/sale-terms.ts';
+import { negated } from '../../database/posting/exact-amounts.ts';
+import type { SaleColumns } from '../../database/posting/sale-terms.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../database/sqlite-like.ts';
 import { messageOf } from '../../shared/message-of.ts';
 import type { SyncChange } from '../wire.ts';

@@ -1,5 +1,5 @@
-import { negated } from '../../database/offline/exact-amounts.ts';
-import { COUNTED } from '../../database/offline/typed-late.ts';
+import { negated } from '../../database/posting/exact-amounts.ts';
+import { COUNTED } from '../../database/posting/typed-late.ts';
 import type { SqliteLike } from '../../database/sqlite-like.ts';
 import type { SyncChange } from '../wire.ts';
 import {

@@ -1,5 +1,5 @@
-import { leaveOutAgain } from '../../../packages/database/offline/instead.ts';
 import type { BookAdapter } from '../../../packages/database/open-book.ts';
+import { leaveOutAgain } from '../../../packages/database/posting/instead.ts';
 import type { SyncAppliers } from '../../../packages/sync/appliers/change.ts';
 import { applyHeldChanges, applyPage, MAX_WAITING } from '../../../packages/sync/appliers/sync-appliers.ts';
 import { MAX_PULL_CHANGES, type SyncChange, type SyncPullPage } from '../../../packages/sync/wire.ts';

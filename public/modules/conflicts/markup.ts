@@ -1,4 +1,4 @@
-import { provisionalNo } from '../../../packages/database/offline/posting.ts';
+import { provisionalNo } from '../../../packages/database/posting/posting.ts';
 import { actionButton } from '../../components/actions.ts';
 import { pageHead } from '../../components/page-head.ts';
 import { factList } from '../../components/record-view.ts';

@@ -1,7 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import type { ExpenseColumns } from '../../../packages/database/offline/expense.ts';
+import type { ExpenseColumns } from '../../../packages/database/posting/expense.ts';
 import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Dialog, Place } from '../../components/page.ts';

@@ -1,5 +1,5 @@
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
+import type { PaymentColumns } from '../../../packages/database/posting/payment.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';

@@ -1,6 +1,6 @@
 import { taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import type { TenderMethod } from '../../../packages/accounting-core/ways-to-pay.ts';
-import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
+import type { SaleColumns } from '../../../packages/database/posting/sale-terms.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';

@@ -1,4 +1,4 @@
-import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
+import type { PurchaseColumns } from '../../../packages/database/posting/purchase-terms.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import { minorMoney } from '../../components/operations/amounts.ts';

@@ -1,4 +1,4 @@
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';

@@ -1,7 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { usualHere } from '../../../packages/database/posting/usual-account.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';

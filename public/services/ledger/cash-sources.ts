@@ -1,6 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { type WayToPay, wayOrCash } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { usualHere } from '../../../packages/database/offline/usual-account.ts';
+import { usualHere } from '../../../packages/database/posting/usual-account.ts';
 import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 
 /** An account that holds money: cash in hand, the bank, or one under them. */

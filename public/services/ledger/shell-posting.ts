@@ -1,6 +1,6 @@
-import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
-import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
-import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
+import type { PaymentColumns } from '../../../packages/database/posting/payment.ts';
+import type { PurchaseColumns } from '../../../packages/database/posting/purchase-terms.ts';
+import type { SaleColumns } from '../../../packages/database/posting/sale-terms.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import type { AuthorityResult } from '../../shared/authority-result.ts';

@@ -1,6 +1,6 @@
 import { type OfflineSalesContext, offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { businessToday } from '../../../packages/database/offline/posting.ts';
 import type { LocalBook, OutboxOperation } from '../../../packages/database/open-book.ts';
+import { businessToday } from '../../../packages/database/posting/posting.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { ApiError } from '../../shared/api-error.ts';

@@ -1,19 +1,19 @@
 import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { isWayToPay, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { replacedIn } from '../../../packages/database/offline/instead.ts';
-import { readPayload } from '../../../packages/database/offline/read-payload.ts';
-import { cachedReferences } from '../../../packages/database/offline/sale-references.ts';
+import { replacedIn } from '../../../packages/database/posting/instead.ts';
+import { readPayload } from '../../../packages/database/posting/read-payload.ts';
+import { cachedReferences } from '../../../packages/database/posting/sale-references.ts';
 import {
   hasLineRates,
   linesOf,
-  type OfflineSale,
   type ProductLine,
   type ReceiptSource,
   type SaleReceipt,
+  type SaleToPost,
   type ServiceLine,
   taxCodeOf,
-} from '../../../packages/database/offline/sale-terms.ts';
-import { accountOfPayment, usualHere } from '../../../packages/database/offline/usual-account.ts';
+} from '../../../packages/database/posting/sale-terms.ts';
+import { accountOfPayment, usualHere } from '../../../packages/database/posting/usual-account.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Whole } from '../../../packages/shared/whole.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -32,7 +32,7 @@ import {
 } from './offline-body-map-values.ts';
 
 /** The sale that a request body asks for. It declares its tax as a rule, from which the writer computes the amount. */
-export function saleInput(body: Body, context: MapContext): OfflineSale {
+export function saleInput(body: Body, context: MapContext): SaleToPost {
   const { currency } = context;
   const version = body.calculation_version;
   if (isPresent(version) && String(version) !== '2') {
@@ -50,7 +50,7 @@ export function saleInput(body: Body, context: MapContext): OfflineSale {
     return rule ? { ...line, taxRatePpm: Number(ratePpm(rule)) } : line;
   };
   const documentRate = pickRate(body, 'tax_rate_ppm', 'taxRatePpm');
-  const sale: OfflineSale = {
+  const sale: SaleToPost = {
     id: pickText(body, 'id'),
     customerId: pickText(body, 'customer_id', 'customerId'),
     paymentMethod,
@@ -67,7 +67,7 @@ export function saleInput(body: Body, context: MapContext): OfflineSale {
     items: items.map(withRate),
     serviceLines: services.map(withRate),
   } satisfies Whole<
-    OfflineSale,
+    SaleToPost,
     OfDocuments | 'keepsCount' | 'hasLineDiscounts' | 'cashAccountId' | 'taxMinor' | 'pharmacyPolicy'
   >;
   const isRatedByLine = hasLineRates(sale);

@@ -1,5 +1,5 @@
-import { exactMinorInput } from '../../../packages/database/offline/exact-amounts.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { exactMinorInput } from '../../../packages/database/posting/exact-amounts.ts';
 import { decimalParts } from '../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError } from '../../shared/api-error.ts';

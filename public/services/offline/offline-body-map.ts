@@ -1,13 +1,13 @@
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { codeOfCategory } from '../../../packages/database/offline/accounts.ts';
-import type { OfflineExpense } from '../../../packages/database/offline/expense.ts';
-import { replacedIn } from '../../../packages/database/offline/instead.ts';
-import type { OfflineJournal } from '../../../packages/database/offline/journal.ts';
-import type { OfflinePayment } from '../../../packages/database/offline/payment.ts';
-import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
-import { readPayload } from '../../../packages/database/offline/read-payload.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { codeOfCategory } from '../../../packages/database/posting/accounts.ts';
+import type { ExpenseToPost } from '../../../packages/database/posting/expense.ts';
+import { replacedIn } from '../../../packages/database/posting/instead.ts';
+import type { JournalToPost } from '../../../packages/database/posting/journal.ts';
+import type { PaymentToPost } from '../../../packages/database/posting/payment.ts';
+import type { PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
+import { readPayload } from '../../../packages/database/posting/read-payload.ts';
+import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Whole } from '../../../packages/shared/whole.ts';
 import { ApiError } from '../../shared/api-error.ts';
@@ -31,11 +31,11 @@ import {
 
 /** The documents that a device posts itself, each with what its writer takes. */
 export interface OfflineInputs {
-  offlineSale: OfflineSale;
-  offlinePurchase: OfflinePurchase;
-  offlinePayment: OfflinePayment;
-  offlineExpense: OfflineExpense;
-  offlineJournal: OfflineJournal;
+  offlineSale: SaleToPost;
+  offlinePurchase: PurchaseToPost;
+  offlinePayment: PaymentToPost;
+  offlineExpense: ExpenseToPost;
+  offlineJournal: JournalToPost;
 }
 
 export type OfflineKind = keyof OfflineInputs;
@@ -64,9 +64,9 @@ export function frozenBodyToOfflineInput<Kind extends OfflineKind>(
   return MAPS[kind](body, { path, book, currency: body.currency });
 }
 
-function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
+function purchaseInput(body: Body, { currency }: MapContext): PurchaseToPost {
   checkPurchaseTerms(body, currency);
-  const purchase: OfflinePurchase = {
+  const purchase: PurchaseToPost = {
     id: pickText(body, 'id'),
     supplierId: pickText(body, 'supplier_id', 'supplierId'),
     warehouseId: pickText(body, 'warehouse_id', 'warehouseId'),
@@ -86,12 +86,12 @@ function purchaseInput(body: Body, { currency }: MapContext): OfflinePurchase {
       taxCode: pickText(line, 'tax_code'),
       priceMode: pickWord(line, 'price_mode'),
     })),
-  } satisfies Whole<OfflinePurchase, 'keepsCount' | 'pharmacyPolicy'>;
+  } satisfies Whole<PurchaseToPost, 'keepsCount' | 'pharmacyPolicy'>;
   if ([purchase, ...purchase.items].some(({ taxRatePpm }) => isPresent(taxRatePpm))) return purchase;
   throw new CodedError('MISSING_TAX_RATE', 'purchase requires a canonical tax rate');
 }
 
-function paymentInput(body: Body, { path, currency }: MapContext): OfflinePayment {
+function paymentInput(body: Body, { path, currency }: MapContext): PaymentToPost {
   if (says(body, 'bank_account_id')) {
     throw new ApiError(
       'This bank registry selection needs an online review. Choose its verified ledger source; no default was substituted.',
@@ -128,7 +128,7 @@ function paymentInput(body: Body, { path, currency }: MapContext): OfflinePaymen
     cashAccountId: sources[0],
     reference: pickText(body, 'reference'),
     allocationPolicy: pickWord(body, 'allocation_policy'),
-  } satisfies Whole<OfflinePayment, 'settledOnDevice' | 'isFromDevice'>;
+  } satisfies Whole<PaymentToPost, 'settledOnDevice' | 'isFromDevice'>;
 }
 
 /** A payment from one source may name it as its only part. */
@@ -149,7 +149,7 @@ function checkOnlySource(body: Body, method: string, currency: string): void {
   if (method !== payment_method) throw new Error('Payment method disagrees with its source');
 }
 
-function expenseInput(body: Body, { currency, book }: MapContext): OfflineExpense {
+function expenseInput(body: Body, { currency, book }: MapContext): ExpenseToPost {
   const paymentMethod = (pickText(body, 'payment_method', 'paymentMethod') ?? 'cash').toLowerCase();
   const { tax_amount, tax_minor } = body;
   const isMore =
@@ -172,10 +172,10 @@ function expenseInput(body: Body, { currency, book }: MapContext): OfflineExpens
     notes: pickText(body, 'notes', 'description'),
     currency,
     expenseDate: pickText(body, 'expense_date', 'expenseDate', 'date'),
-  } satisfies Whole<OfflineExpense, 'expenseAccountId' | 'cashAccountId'>;
+  } satisfies Whole<ExpenseToPost, 'expenseAccountId' | 'cashAccountId'>;
 }
 
-function journalInput(body: Body, { currency, book }: MapContext): OfflineJournal {
+function journalInput(body: Body, { currency, book }: MapContext): JournalToPost {
   return {
     id: pickText(body, 'id'),
     entryDate: pickText(body, 'entry_date', 'date', 'entryDate'),

@@ -1,7 +1,7 @@
 import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { businessToday, defaultWarehouse } from '../../../packages/database/offline/posting.ts';
-import { countedThen, FOUND_MORE, foundBefore, WERE_COUNTED } from '../../../packages/database/offline/typed-late.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { businessToday, defaultWarehouse } from '../../../packages/database/posting/posting.ts';
+import { countedThen, FOUND_MORE, foundBefore, WERE_COUNTED } from '../../../packages/database/posting/typed-late.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { isDocumentId } from '../document-identity.ts';

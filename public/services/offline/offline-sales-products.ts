@@ -1,6 +1,6 @@
 import { isProductTaxClass, offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { textFinder } from '../../shared/search-text.ts';

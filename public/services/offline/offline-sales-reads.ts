@@ -1,9 +1,9 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { offlineSalesKeys, type ServiceCatalogue } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { isUntaxed, ratePpm, taxLocationOn, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { usualHere } from '../../../packages/database/posting/usual-account.ts';
 import { localPartyBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';

@@ -1,6 +1,6 @@
 import { calculateSale, type Whole } from '../../../packages/accounting-core/calculators/sale.ts';
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { exactToNumber } from '../../../packages/database/posting/exact-amounts.ts';
 import { outboxRowToOperation, type SendOperations, uploadBatch } from '../../local/outbox-upload.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { AuthorityResult, OutboxDrainResult } from '../../shared/authority-result.ts';

@@ -1,4 +1,4 @@
-import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
+import type { PaymentColumns } from '../../../packages/database/posting/payment.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';

@@ -1,4 +1,4 @@
-import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
+import type { PurchaseColumns } from '../../../packages/database/posting/purchase-terms.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import {

@@ -1,4 +1,4 @@
-import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
+import type { SaleColumns } from '../../../packages/database/posting/sale-terms.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Check, fieldsOf, isList } from '../answers/answer-reading.ts';

@@ -1,5 +1,5 @@
 import type { WAY_NAMES, WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
+import type { SaleColumns } from '../../../packages/database/posting/sale-terms.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';

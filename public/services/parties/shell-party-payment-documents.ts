@@ -1,7 +1,7 @@
 import {
   type OutstandingDocument,
   outstandingDocuments,
-} from '../../../packages/database/offline/payment-allocation.ts';
+} from '../../../packages/database/posting/payment-allocation.ts';
 import { calledSale } from '../../shared/receipt-number.ts';
 import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 

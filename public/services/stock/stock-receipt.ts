@@ -1,6 +1,6 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { calculatePurchaseLine, type PriceMode } from '../../../packages/accounting-core/calculators/purchase-line.ts';
-import type { PurchaseTaxRule } from '../../../packages/database/offline/purchase-tax-rules.ts';
+import type { PurchaseTaxRule } from '../../../packages/database/posting/purchase-tax-rules.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
 import { documentMoney } from '../values/shell-document-money.ts';

@@ -1,4 +1,4 @@
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { UploadSummary } from '../../../packages/sync/wire.ts';
 import { type Phrase, say, sayFilled } from '../../core/phrases.ts';
 import type { Clock, Platform } from '../../platform/platform.ts';

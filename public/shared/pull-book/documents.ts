@@ -1,4 +1,4 @@
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { receiptNumberIn } from '../receipt-number.ts';
 import type { PostedLine } from '../shell-records.ts';

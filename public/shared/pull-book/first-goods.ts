@@ -1,4 +1,4 @@
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ShellBook, StockItem } from '../shell-records.ts';
 import type { Payload } from './amounts.ts';

@@ -1,5 +1,5 @@
 import { TAX_CLASSES, toldTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
 import { isOtherAccount, isOtherItem, nextOwnCode } from '../own-codes.ts';

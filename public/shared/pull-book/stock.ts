@@ -1,5 +1,5 @@
 import { QTY_SCALE, toQtyScaled } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { scaleDecimal } from '../../../packages/shared/decimal.ts';
 import type { AppliedStockChange, BookDocument, ShellBook, StockItem } from '../shell-records.ts';
 import { isAbsent, money, type Payload } from './amounts.ts';

@@ -1,7 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
-import { idOfNamed } from '../../../packages/database/offline/accounts.ts';
-import { OWN_ADVANCES, refuseRepayment } from '../../../packages/database/offline/journal.ts';
-import { postEntry } from '../../../packages/database/offline/post-entry.ts';
+import { idOfNamed } from '../../../packages/database/posting/accounts.ts';
+import { OWN_ADVANCES, refuseRepayment } from '../../../packages/database/posting/journal.ts';
+import { postEntry } from '../../../packages/database/posting/post-entry.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,6 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { checkPolicy, ENTER_OPENINGS } from '../../business/access.ts';

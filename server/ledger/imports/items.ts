@@ -1,5 +1,5 @@
 import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { day, emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,4 +1,4 @@
-import { checkManualAccounts } from '../../../packages/database/offline/journal.ts';
+import { checkManualAccounts } from '../../../packages/database/posting/journal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, id, optional, record, text, whole } from '../../http/read.ts';

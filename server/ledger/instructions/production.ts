@@ -1,4 +1,4 @@
-import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { BOMS } from '../production/boms.ts';
 import { componentsOf, PRODUCTION_ORDERS, readProductionOrder } from '../production/production-orders.ts';

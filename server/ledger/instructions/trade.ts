@@ -1,5 +1,5 @@
 import { serviceTaxCode, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
+import { priceSale } from '../../../packages/database/posting/sale-pricing.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import type { CommandLine } from '../../../public/shared/instructions/command.ts';

@@ -1,7 +1,7 @@
 import { PPM } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { taxInside } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { coversDay, ratePpm, serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
-import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import type { Job } from '../../../public/modules/jobs/job-row.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';

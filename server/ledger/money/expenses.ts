@@ -1,6 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import type { ExpenseColumns, OfflineExpense } from '../../../packages/database/offline/expense.ts';
+import type { ExpenseColumns, ExpenseToPost } from '../../../packages/database/posting/expense.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Whole } from '../../../packages/shared/whole.ts';
 import type { ExpenseRow } from '../../../public/modules/expenses/expense-list.ts';
@@ -72,7 +72,7 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
         expenseAccountCode: accountCode,
         category,
         notes,
-      } satisfies Whole<OfflineExpense, 'expenseAccountId' | 'cashAccountId' | 'currency'>)
+      } satisfies Whole<ExpenseToPost, 'expenseAccountId' | 'cashAccountId' | 'currency'>)
     : postFullExpense(call, expense, String(spentOn.id));
   if (!posted.replayed) {
     keepDetails(call, id, {

@@ -1,4 +1,4 @@
-import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
+import type { PaymentColumns } from '../../../packages/database/posting/payment.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';

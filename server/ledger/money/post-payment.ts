@@ -1,4 +1,4 @@
-import { type OfflinePayment, writeOfflinePayment } from '../../../packages/database/offline/payment.ts';
+import { type PaymentToPost, writeOfflinePayment } from '../../../packages/database/posting/payment.ts';
 import { findDocument, type Posted, postDocument, repeated } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
@@ -8,7 +8,7 @@ import { settleRest } from './settlements.ts';
 import { payWriteOffs, reopenGivenUp } from './write-offs.ts';
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
-export function postPayment(call: LedgerCall, asked: OfflinePayment, hlc?: string, tender?: string): Posted {
+export function postPayment(call: LedgerCall, asked: PaymentToPost, hlc?: string, tender?: string): Posted {
   const [saleId, purchaseId] = [paysFor(call, 'sale', asked.saleId), paysFor(call, 'purchase', asked.purchaseId)];
   const payment = { ...asked, saleId, purchaseId };
   const known = findDocument(call, 'payment', payment.id);

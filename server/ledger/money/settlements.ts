@@ -1,7 +1,7 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
-import { inTurn, OWED_EXPENSES } from '../../../packages/database/offline/payment-allocation.ts';
+import type { PaymentColumns } from '../../../packages/database/posting/payment.ts';
+import { inTurn, OWED_EXPENSES } from '../../../packages/database/posting/payment-allocation.ts';
 import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { calledSale, receiptNumberIn } from '../../../public/shared/receipt-number.ts';

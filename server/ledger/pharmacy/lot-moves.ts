@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';

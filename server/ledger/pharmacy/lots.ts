@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Lot } from '../../../public/modules/pharmacy/lot-rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';

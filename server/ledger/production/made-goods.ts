@@ -1,4 +1,4 @@
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { LedgerCall } from '../feed.ts';
 import { repriceReceipt } from '../stock/settling.ts';

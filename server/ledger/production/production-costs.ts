@@ -1,6 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, negated, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, negated, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';

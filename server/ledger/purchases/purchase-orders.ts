@@ -1,4 +1,4 @@
-import { exactMoneyTimesQty, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactMoneyTimesQty, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_STATES, type OrderState } from '../../../public/shared/order-states.ts';

@@ -6,10 +6,10 @@ import {
   exactToNumber,
   qtyToScaled,
   quantityText,
-} from '../../../packages/database/offline/exact-amounts.ts';
-import { insertPurchase } from '../../../packages/database/offline/purchase-posting.ts';
-import { pricePurchase, type TaxRules } from '../../../packages/database/offline/purchase-pricing.ts';
-import type { OfflinePurchase, PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
+} from '../../../packages/database/posting/exact-amounts.ts';
+import { insertPurchase } from '../../../packages/database/posting/purchase-posting.ts';
+import { pricePurchase, type TaxRules } from '../../../packages/database/posting/purchase-pricing.ts';
+import type { PurchaseColumns, PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { listOf } from '../../http/list.ts';
@@ -34,7 +34,7 @@ import { mainPlace } from '../stock/stock.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 
 /** A supplier's bill with what devices can't post: services, a discount on all of it, and its papers. */
-export interface Purchase extends OfflinePurchase {
+export interface Purchase extends PurchaseToPost {
   readonly id: string;
   readonly purchaseDate: string;
   readonly discountMinor: number;

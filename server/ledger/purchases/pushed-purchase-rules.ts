@@ -1,7 +1,7 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
-import { pricePurchase, type TaxRules } from '../../../packages/database/offline/purchase-pricing.ts';
-import { unclaimed } from '../../../packages/database/offline/purchase-tax-rules.ts';
-import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
+import { pricePurchase, type TaxRules } from '../../../packages/database/posting/purchase-pricing.ts';
+import { unclaimed } from '../../../packages/database/posting/purchase-tax-rules.ts';
+import type { PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -14,7 +14,7 @@ import { isUntried, taxCodes } from '../tax/tax-rates.ts';
  * The rules by which a device has entered a purchase: those of its day, or earlier ones that it still held. Where several
  * would do, those that give what the device came to. Devices hold none that nobody has reviewed.
  */
-export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase, cameTo?: unknown): TaxRules {
+export function pushedPurchaseRules(call: LedgerCall, purchase: PurchaseToPost, cameTo?: unknown): TaxRules {
   const date = call.doneOn ?? (purchase.purchaseDate || call.today);
   const codes = new Map(taxCodes(call).map((code) => [code.code, code]));
   const rulesOf =

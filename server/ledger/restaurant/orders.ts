@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Order } from '../../../public/modules/restaurant/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';

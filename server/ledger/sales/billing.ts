@@ -1,7 +1,7 @@
 import { taxInside } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
-import { linesOf, type OfflineSale, taxCodeOf } from '../../../packages/database/offline/sale-terms.ts';
+import { priceSale } from '../../../packages/database/posting/sale-pricing.ts';
+import { linesOf, type SaleToPost, taxCodeOf } from '../../../packages/database/posting/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
@@ -66,7 +66,7 @@ interface BillingSource {
 export function billSource(
   call: Call,
   source: BillingSource,
-  terms: Omit<OfflineSale, 'currency' | 'dueDate'> & { readonly saleDate: string },
+  terms: Omit<SaleToPost, 'currency' | 'dueDate'> & { readonly saleDate: string },
   expectedNetMinor?: number,
 ) {
   const hasLineDiscounts = linesOf(terms).some(({ discountMinor }) => discountMinor);
@@ -109,7 +109,7 @@ export function billSource(
 }
 
 /** The codes by which a bill has tax: on the whole of it, or on its lines. */
-function taxedUnder(sale: OfflineSale): readonly string[] {
+function taxedUnder(sale: SaleToPost): readonly string[] {
   if (sale.taxMinor != null) return sale.taxMinor > 0 ? [taxCodeOf(sale)] : [];
   return linesOf(sale).flatMap((line) => (Number(line.taxRatePpm) > 0 ? [taxCodeOf(sale, line)] : []));
 }

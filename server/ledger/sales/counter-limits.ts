@@ -1,13 +1,13 @@
 import { priceWithoutTax } from '../../../packages/accounting-core/calculators/purchase-line.ts';
-import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
+import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
+import { priceSale } from '../../../packages/database/posting/sale-pricing.ts';
 import {
   linesOf,
-  type OfflineSale,
   type ProductLine,
+  type SaleToPost,
   type ServiceLine,
   taxCodeOf,
-} from '../../../packages/database/offline/sale-terms.ts';
+} from '../../../packages/database/posting/sale-terms.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
@@ -25,7 +25,7 @@ import { taxRuleOn } from '../tax/tax-rates.ts';
  * Holds whoever sells at the counter to the business's limits, where they name the prices: in a sale or a customer's order. Bills
  * for what was agreed on before are asked only where something more comes off. A new lower price is a discount, too.
  */
-export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPrices: boolean): void {
+export function checkCounterLimits(call: LedgerCall, sale: SaleToPost, hasNewPrices: boolean): void {
   if (!worksAtCounter(call.session?.role)) return;
   const { discountMinor, lines } = priceSale(sale);
   const typed = hasNewPrices ? linesOf(sale) : [];
@@ -54,7 +54,7 @@ export function checkCounterDiscount(
   ]);
 }
 
-function checkCosts(call: LedgerCall, sale: OfflineSale): void {
+function checkCosts(call: LedgerCall, sale: SaleToPost): void {
   if (storedSetting(call.book, 'counter_allow_below_cost') === 'true') return;
   const { subtotalMinor, discountMinor } = priceSale(sale);
   let costMinor = 0;
@@ -72,7 +72,7 @@ function checkCosts(call: LedgerCall, sale: OfflineSale): void {
 }
 
 /** What a line would come to more at the usual price of its goods or its service. */
-function belowPrice(call: LedgerCall, line: ProductLine | ServiceLine, sale: OfflineSale): number {
+function belowPrice(call: LedgerCall, line: ProductLine | ServiceLine, sale: SaleToPost): number {
   const date = sale.saleDate ?? call.today;
   const since = calendarShift(date, -1);
   const usual =

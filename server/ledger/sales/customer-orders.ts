@@ -1,6 +1,6 @@
 import { orderCommitmentLine, orderLineHoldingTax } from '../../../packages/accounting-core/calculators/order-line.ts';
-import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { OrderLine as ReadLine } from '../../../public/modules/sales/order-record.ts';
@@ -135,7 +135,7 @@ const saleOf = (
   place: Parameters<typeof priceOf>[0],
   { date, items }: NewCustomerOrder,
   discountMinor: number,
-): OfflineSale => ({
+): SaleToPost => ({
   hasLineDiscounts: true,
   saleDate: date,
   discountMinor,

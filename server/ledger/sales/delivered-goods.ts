@@ -1,5 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
-import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { readDetails } from '../document-details.ts';

@@ -1,4 +1,4 @@
-import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';

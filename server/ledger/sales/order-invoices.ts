@@ -8,8 +8,8 @@ import {
 import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import { type TenderMethod, wayOfTender } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,8 +1,8 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import type { PricedPurchase } from '../../../packages/database/offline/purchase-pricing.ts';
-import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import type { PricedPurchase } from '../../../packages/database/posting/purchase-pricing.ts';
+import type { PricedSale } from '../../../packages/database/posting/sale-pricing.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { text } from '../../http/read.ts';

@@ -2,8 +2,8 @@ import { allocateProportionalMinor } from '../../../packages/accounting-core/cal
 import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';

@@ -1,15 +1,15 @@
 import { createHash } from 'node:crypto';
 import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
+import { priceSale } from '../../../packages/database/posting/sale-pricing.ts';
 import {
   hasLineRates,
   linesOf,
-  type OfflineSale,
   type ProductLine,
   type SaleReceipt,
+  type SaleToPost,
   type ServiceLine,
   taxCodeOf,
-} from '../../../packages/database/offline/sale-terms.ts';
+} from '../../../packages/database/posting/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Whole } from '../../../packages/shared/whole.ts';
 import { receiptIdOf, receiptSeed } from '../../../public/shared/receipt-ids.ts';
@@ -85,7 +85,7 @@ export type SaleBody = Read<typeof saleBody>;
 type LineBody = NonNullable<SaleBody['items']>[number] | NonNullable<SaleBody['service_items']>[number];
 
 /** The terms of a sale as a page sent it, taxed by the rules of its day where it names none, as a device would post it. */
-export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
+export function saleFromBody(call: LedgerCall, body: SaleBody): SaleToPost {
   needCurrency(call, body.currency);
   if (!body.customer_id && isUnpaid(body) && ON_CREDIT.includes((body.payment_method ?? '').toLowerCase())) {
     refuse(422, 'CUSTOMER_REQUIRED', 'Choose the customer who owes this sale.');
@@ -119,7 +119,7 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
   }
   const standard = ruleOf(taxCode);
   const paidInto = body.customer_id ? undefined : walkInSource(call, body);
-  const sale: OfflineSale = {
+  const sale: SaleToPost = {
     id: body.id,
     customerId: body.customer_id,
     paymentMethod: paidInto?.method ?? (isCash(body.payment_method) || isOnCredit(body) ? 'cash' : 'bank'),
@@ -137,7 +137,7 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     keepsCount: body.keeps_count,
     replaces: replacedBy(body),
   } satisfies Whole<
-    OfflineSale,
+    SaleToPost,
     'calculationVersion' | 'hasLineDiscounts' | 'taxCode' | 'priceMode' | 'taxMinor' | 'pharmacyPolicy'
   >;
 
@@ -171,14 +171,14 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
 }
 
 /** Refuses to tax goods at the usual rate that have another one: nobody would notice. */
-function needUsualRates(call: LedgerCall, sale: OfflineSale): void {
+function needUsualRates(call: LedgerCall, sale: SaleToPost): void {
   for (const line of sale.items ?? []) {
     const isUsual = taxCodeOf(sale, line) === 'STD' && Number(line.taxRatePpm ?? sale.taxRatePpm) > 0;
     if (isUsual) needUsualRate(findMaster(call, 'product', line.productId));
   }
 }
 
-function checkRates(call: LedgerCall, sale: OfflineSale, date: string): void {
+function checkRates(call: LedgerCall, sale: SaleToPost, date: string): void {
   for (const terms of linesOf(sale)) {
     const code = taxCodeOf(sale, terms);
     if (code !== 'STD' && Number(terms.taxRatePpm) > 0) needTaxCode(call, code);
@@ -227,7 +227,7 @@ function walkInSource(call: LedgerCall, { payment_splits: parts = [] }: SaleBody
 export const NEEDS_CUSTOMER = 'Only a known customer can pay in parts. Choose the customer.';
 
 /** Refuses a sale to a walk-in customer who doesn't pay all: nobody would owe the rest. */
-export function needFullPayment(call: LedgerCall, sale: OfflineSale, received: string): void {
+export function needFullPayment(call: LedgerCall, sale: SaleToPost, received: string): void {
   const { totalMinor } = priceSale(sale);
   if (minorOf(call, received) === totalMinor) return;
   refuse(422, 'PAYMENT_INCOMPLETE', 'Enter the full payment, or choose the customer who owes the rest.');

@@ -1,10 +1,10 @@
 import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
-import { readAccount } from '../../../packages/database/offline/accounts.ts';
-import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
-import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
-import type { SaleReferences } from '../../../packages/database/offline/sale-references.ts';
-import { checkReviewedTax } from '../../../packages/database/offline/sale-tax-rules.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { readAccount } from '../../../packages/database/posting/accounts.ts';
+import { saleFromPayload } from '../../../packages/database/posting/sale-from-payload.ts';
+import { priceSale } from '../../../packages/database/posting/sale-pricing.ts';
+import type { SaleReferences } from '../../../packages/database/posting/sale-references.ts';
+import { checkReviewedTax } from '../../../packages/database/posting/sale-tax-rules.ts';
+import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findService } from '../services.ts';
@@ -45,14 +45,14 @@ export function billReferences(call: LedgerCall, date: string): SaleReferences {
  * The terms of a sale that a device has made. Where its lines name a tax code alone, they get the rate that the device still
  * held: the one that gives what the customer was asked for.
  */
-export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, unknown>>): OfflineSale {
+export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, unknown>>): SaleToPost {
   const saleBy = ({ rates }: HeldTaxes) =>
     saleFromPayload(payload, (code, date = call.today) => {
       const rate = rates.find((one) => one.tax_code === code && coversDay(one, call.doneOn ?? date));
       return rate && Number(rate.rate_ppm);
     });
   const { client_computed: cameTo } = payload;
-  const isAsOnDevice = (sale: OfflineSale) => {
+  const isAsOnDevice = (sale: SaleToPost) => {
     try {
       return !isRecord(cameTo) || priceSale(sale).totalMinor === cameTo.total_minor;
     } catch {
@@ -67,7 +67,7 @@ export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, un
 }
 
 /** An income account may have left the chart since. The service then goes to the one that it has now. */
-const withAccountsInUse = (call: LedgerCall, sale: OfflineSale): OfflineSale => ({
+const withAccountsInUse = (call: LedgerCall, sale: SaleToPost): SaleToPost => ({
   ...sale,
   ...(sale.serviceLines && {
     serviceLines: sale.serviceLines.map((line) => ({
@@ -81,7 +81,7 @@ const accountInUse = ({ book, tenant }: LedgerCall, id: string | null | undefine
   id && readAccount(book, tenant.id, { id })?.isActive !== false ? id : null;
 
 /** What a sale from a device is checked against: the rules that it still held, for the customer had paid and gone by then. */
-export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleReferences {
+export function pushedSaleReferences(call: LedgerCall, sale: SaleToPost): SaleReferences {
   const present: SaleReferences = { ...saleReferences(call), service: (id) => asHeld(call, findService(call, id)) };
   const date = sale.saleDate || call.today;
   const isTaxedBy = (references: SaleReferences) => {

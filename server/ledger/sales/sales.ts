@@ -1,6 +1,6 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import type { SaleColumns } from '../../../packages/database/posting/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';

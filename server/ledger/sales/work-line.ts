@@ -1,4 +1,4 @@
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
 import { refuse } from '../../http/refusal.ts';
 import { worthOf } from '../stock/stock-moves.ts';
 

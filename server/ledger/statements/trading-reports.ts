@@ -1,6 +1,6 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { isBroughtIn } from '../../../packages/database/brought-in.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
 import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
 import { goodsSold, SOLD_IN_DAYS } from '../../../packages/database/reads/trade.ts';

@@ -1,5 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
-import { negated, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { negated, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { permissionsOf, toldTo } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';

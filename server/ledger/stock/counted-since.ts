@@ -1,6 +1,6 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import type { Reason } from '../../../public/shared/fill-message.ts';
 import { emptyOr, flag } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDaySpan } from '../../../packages/shared/business-day.ts';
 import { type LedgerCall, stamp } from '../feed.ts';

@@ -1,12 +1,12 @@
-import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import type { PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
+import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import {
   countsSince as countsSinceBill,
   FOUND_MORE,
   mayBeDelivery,
   quantityOfEach,
   WERE_COUNTED,
-} from '../../../packages/database/offline/typed-late.ts';
+} from '../../../packages/database/posting/typed-late.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDay, businessDaySpan } from '../../../packages/shared/business-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -203,12 +203,7 @@ const dayEntered = ({ now, tenant }: LedgerCall, enteredAt: string | undefined):
   businessDay(enteredAt ? new Date(decodeHlc(enteredAt)?.physical ?? now) : now, tenant.timezone);
 
 /** Posts a purchase. */
-export function bringIn(
-  call: LedgerCall,
-  purchase: OfflinePurchase,
-  enteredAt: string | undefined,
-  post: () => Posted,
-) {
+export function bringIn(call: LedgerCall, purchase: PurchaseToPost, enteredAt: string | undefined, post: () => Posted) {
   const { purchaseDate: day, warehouseId, items, keepsCount, replaces, supplierId: partyId } = purchase;
   const id = String(purchase.id);
   const moves = brought(call, warehouseId, items);
@@ -217,7 +212,7 @@ export function bringIn(
 }
 
 /** Posts a sale. */
-export function takeOut(call: LedgerCall, sale: OfflineSale, enteredAt: string | undefined, post: () => Posted) {
+export function takeOut(call: LedgerCall, sale: SaleToPost, enteredAt: string | undefined, post: () => Posted) {
   const { saleDate: day, warehouseId, items, keepsCount, replaces, customerId: partyId } = sale;
   const id = String(sale.id);
   const moves = taken(call, warehouseId, items ?? []);

@@ -1,4 +1,4 @@
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,5 +1,5 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';

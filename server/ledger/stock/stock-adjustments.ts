@@ -1,7 +1,7 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
-import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';

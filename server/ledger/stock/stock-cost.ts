@@ -1,7 +1,7 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+import { exactToNumber, negated } from '../../../packages/database/posting/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import { divRound, magnitude } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';

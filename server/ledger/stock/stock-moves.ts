@@ -4,9 +4,9 @@ import {
   exactToNumber,
   qtyToScaled,
   quantityText,
-} from '../../../packages/database/offline/exact-amounts.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+} from '../../../packages/database/posting/exact-amounts.ts';
+import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
+import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { deliveredGoods, mainPlace } from './stock.ts';
@@ -122,7 +122,7 @@ function needStock(
 }
 
 /** Refuses to sell goods that were delivered to another customer. Any other lack of stock is refused by the engine. */
-export function needUndelivered(call: LedgerCall, { items, warehouseId }: OfflineSale): void {
+export function needUndelivered(call: LedgerCall, { items, warehouseId }: SaleToPost): void {
   const wanted = new Map<string, bigint>();
   for (const { productId, qty } of items ?? []) wanted.set(productId, (wanted.get(productId) ?? 0n) + qtyToScaled(qty));
   for (const [productId, qty] of wanted) {

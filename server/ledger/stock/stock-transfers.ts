@@ -1,4 +1,4 @@
-import { exactToNumber, negated, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, negated, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkPeriod } from '../accounts/periods.ts';

@@ -1,11 +1,11 @@
 import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { expenseFromPayload } from '../../../packages/database/offline/expense-from-payload.ts';
-import { journalFromPayload } from '../../../packages/database/offline/journal-from-payload.ts';
-import { paymentFromPayload } from '../../../packages/database/offline/payment-from-payload.ts';
-import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
 import type { OperationType } from '../../../packages/database/open-book.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
+import { expenseFromPayload } from '../../../packages/database/posting/expense-from-payload.ts';
+import { journalFromPayload } from '../../../packages/database/posting/journal-from-payload.ts';
+import { paymentFromPayload } from '../../../packages/database/posting/payment-from-payload.ts';
+import { purchaseFromPayload } from '../../../packages/database/posting/purchase-from-payload.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
 import { ofItemTexts } from '../../../packages/shared/item-fields.ts';

@@ -1,8 +1,8 @@
 import { tellTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
-import type { ExpenseColumns } from '../../../packages/database/offline/expense.ts';
-import type { PaymentColumns } from '../../../packages/database/offline/payment.ts';
-import type { PurchaseColumns } from '../../../packages/database/offline/purchase-terms.ts';
-import type { SaleColumns } from '../../../packages/database/offline/sale-terms.ts';
+import type { ExpenseColumns } from '../../../packages/database/posting/expense.ts';
+import type { PaymentColumns } from '../../../packages/database/posting/payment.ts';
+import type { PurchaseColumns } from '../../../packages/database/posting/purchase-terms.ts';
+import type { SaleColumns } from '../../../packages/database/posting/sale-terms.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { sum } from '../../../packages/shared/decimal.ts';

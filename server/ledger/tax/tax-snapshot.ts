@@ -4,7 +4,7 @@ import {
   type TaxLocationRow,
   taxLocationOn,
 } from '../../../packages/accounting-core/tax-review.ts';
-import { linesOf, type OfflineSale, taxCodeOf } from '../../../packages/database/offline/sale-terms.ts';
+import { linesOf, type SaleToPost, taxCodeOf } from '../../../packages/database/posting/sale-terms.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 
@@ -20,12 +20,7 @@ const UNTAXED: Readonly<Record<string, string>> = { ZERO: 'zero', EXEMPT: 'exemp
 export const classOf = (code: string): string => UNTAXED[code] ?? 'taxable';
 
 /** `locations` are those by which it was sold: a till without a connection may not have heard of a change. */
-export function keepTaxSnapshot(
-  call: LedgerCall,
-  id: string,
-  sale: OfflineSale,
-  locations: Rows<TaxLocationRow>,
-): void {
+export function keepTaxSnapshot(call: LedgerCall, id: string, sale: SaleToPost, locations: Rows<TaxLocationRow>): void {
   const location = taxLocationOn(locations, call.doneOn ?? (sale.saleDate || call.today));
   // Nobody may read on a paper that the business isn't registered while it isn't sure.
   const untaxed = location && isUntaxed(location) ? location.registration_status : undefined;

@@ -1,5 +1,5 @@
 import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { entriesOf } from '../documents.ts';
 import { type SoldLine, soldLines } from '../sales/returnable.ts';

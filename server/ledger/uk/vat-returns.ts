@@ -1,4 +1,4 @@
-import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, id, list, optional, record, text } from '../../http/read.ts';

@@ -1,5 +1,5 @@
 import { WAYS_TO_PAY } from '../../../packages/accounting-core/ways-to-pay.ts';
-import type { ProductLine, ServiceLine } from '../../../packages/database/offline/sale-terms.ts';
+import type { ProductLine, ServiceLine } from '../../../packages/database/posting/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, id, list, Misfit, oneOf, record, text, whole } from '../../http/read.ts';

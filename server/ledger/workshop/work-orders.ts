@@ -1,7 +1,7 @@
 import { calculatePurchaseLine } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { labourTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { WorkOrder, WorkOrderRow } from '../../../public/modules/workshop/rows.ts';

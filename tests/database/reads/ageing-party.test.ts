@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
 import type { LocalDatabase } from '../../../packages/database/local-database.ts';
-import { offlinePayment } from '../../../packages/database/offline/payment.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlinePayment } from '../../../packages/database/posting/payment.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import { localAgingOfParties, localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import { idOf, SHOP } from '../book.ts';
-import { openTill } from '../offline/till.ts';
+import { openTill } from '../posting/till.ts';
 import { enter } from './journal.ts';
 
 const TODAY = '2026-03-31';

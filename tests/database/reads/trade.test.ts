@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import { type GoodsSold, goodsSold, salesByDay, salesOn } from '../../../packages/database/reads/trade.ts';
 import { idOf, SHOP } from '../book.ts';
-import { addProduct, DAY, openTill, remember } from '../offline/till.ts';
+import { addProduct, DAY, openTill, remember } from '../posting/till.ts';
 
 /** The shop is registered, and its tax is that high under each of these codes. */
 function taxShop(till: ReturnType<typeof openTill>, percent: number, ...codes: (readonly [string, string])[]): number {

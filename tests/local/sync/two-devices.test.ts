@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { afterEach, expect, vi } from 'vitest';
-import { offlineExpense } from '../../../packages/database/offline/expense.ts';
-import type { Replaced } from '../../../packages/database/offline/instead.ts';
-import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/offline/master-records.ts';
-import { offlinePayment } from '../../../packages/database/offline/payment.ts';
-import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlineExpense } from '../../../packages/database/posting/expense.ts';
+import type { Replaced } from '../../../packages/database/posting/instead.ts';
+import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/posting/master-records.ts';
+import { offlinePayment } from '../../../packages/database/posting/payment.ts';
+import { offlinePurchase } from '../../../packages/database/posting/purchase.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import { localTrialBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';

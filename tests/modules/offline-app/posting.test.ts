@@ -15,7 +15,7 @@ import { createOfflineStockDrafts } from '../../../public/services/offline/offli
 import { createWriteThrough } from '../../../public/services/offline/post-to-engine.ts';
 import type { StockItem } from '../../../public/shared/shell-records.ts';
 import { idOf, SHOP } from '../../database/book.ts';
-import { DAY, remember } from '../../database/offline/till.ts';
+import { DAY, remember } from '../../database/posting/till.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openCounter } from '../../services/offline/offline-counter.ts';
 import { openShell } from './shell.ts';

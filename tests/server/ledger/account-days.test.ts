@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { LocalDatabase } from '../../../packages/database/local-database.ts';
 import { openingsTakenBack } from '../../../packages/database/migrations/account-days.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { takeBack } from '../../../packages/database/take-back.ts';
 import { openSqlite } from '../../../server/sqlite.ts';

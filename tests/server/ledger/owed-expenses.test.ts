@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { offlinePayment } from '../../../packages/database/offline/payment.ts';
-import { outstandingDocuments } from '../../../packages/database/offline/payment-allocation.ts';
+import { offlinePayment } from '../../../packages/database/posting/payment.ts';
+import { outstandingDocuments } from '../../../packages/database/posting/payment-allocation.ts';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { unpaidExpenses } from '../../../server/ledger/money/unpaid-expenses.ts';

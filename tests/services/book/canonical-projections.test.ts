@@ -6,7 +6,7 @@ import { createCanonicalProjections } from '../../../public/services/book/canoni
 import { createV6OfflineCreate } from '../../../public/services/offline/offline-authority.ts';
 import type { BankRegister, Party, ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
-import { DAY } from '../../database/offline/till.ts';
+import { DAY } from '../../database/posting/till.ts';
 import { moneyIn } from '../../shared/money/fixture.ts';
 import { openCounter } from '../offline/offline-counter.ts';
 

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { REFUSED } from '../../../packages/database/held-operations.ts';
-import { offlinePayment } from '../../../packages/database/offline/payment.ts';
-import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import type { BookRows } from '../../../packages/database/open-book.ts';
+import { offlinePayment } from '../../../packages/database/posting/payment.ts';
+import { offlinePurchase } from '../../../packages/database/posting/purchase.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import { uploadBatch } from '../../../public/local/outbox-upload.ts';
 import { refusedGoods } from '../../../public/services/book/hydrate/items.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';

@@ -6,7 +6,7 @@ import { canonicalReads } from '../../../public/local/canonical-reads.ts';
 import { installVoiceRecommendations } from '../../../public/services/commands/voice-recommendations.ts';
 import { createV6OfflineCreate } from '../../../public/services/offline/offline-authority.ts';
 import { idOf, SHOP } from '../../database/book.ts';
-import { DAY } from '../../database/offline/till.ts';
+import { DAY } from '../../database/posting/till.ts';
 import { openCounter } from '../offline/offline-counter.ts';
 
 afterEach(() => {

@@ -6,7 +6,7 @@ import type { LocalDatabase } from '../../../packages/database/local-database.ts
 import { classifyOfflineCreate, createV6OfflineCreate } from '../../../public/services/offline/offline-authority.ts';
 import { ensureV6OfflineAuthority } from '../../../public/services/offline/offline-authority-registration.ts';
 import { idOf, SHOP } from '../../database/book.ts';
-import { DAY, entriesOf, remember, rowCounts } from '../../database/offline/till.ts';
+import { DAY, entriesOf, remember, rowCounts } from '../../database/posting/till.ts';
 import { openCounter } from './offline-counter.ts';
 
 const id = idOf('sale');

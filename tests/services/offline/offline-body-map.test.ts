@@ -3,7 +3,7 @@ import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sale
 import { frozenBodyToOfflineInput, type OfflineKind } from '../../../public/services/offline/offline-body-map.ts';
 import { majorToMinor } from '../../../public/services/offline/offline-body-map-values.ts';
 import { idOf, SHOP } from '../../database/book.ts';
-import { DAY, remember } from '../../database/offline/till.ts';
+import { DAY, remember } from '../../database/posting/till.ts';
 import { openCounter } from './offline-counter.ts';
 
 afterEach(() => void vi.unstubAllGlobals());

@@ -3,7 +3,7 @@ import type { LocalDatabase } from '../../../packages/database/local-database.ts
 import { cacheOfflineStockPolicy, type StockClass } from '../../../public/services/offline/offline-stock-policy.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
 import { identity } from '../../database/book.ts';
-import { openTill } from '../../database/offline/till.ts';
+import { openTill } from '../../database/posting/till.ts';
 import { moneyIn } from '../../shared/money/fixture.ts';
 
 /** A page on which the owner of the till's shop is signed in, with the till's book open and stored. */

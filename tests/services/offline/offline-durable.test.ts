@@ -12,7 +12,7 @@ import { createOfflineStockDrafts } from '../../../public/services/offline/offli
 import { createCommandDrafts } from '../../../public/services/recovery/command-drafts.ts';
 import { listen } from '../../../public/shared/events.ts';
 import { idOf, SHOP } from '../../database/book.ts';
-import { DAY, remember, rowCounts } from '../../database/offline/till.ts';
+import { DAY, remember, rowCounts } from '../../database/posting/till.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { countOf, openCounter, stockPolicy } from './offline-counter.ts';
 

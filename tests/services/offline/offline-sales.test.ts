@@ -18,7 +18,7 @@ import { readOfflineSales } from '../../../public/services/offline/offline-sales
 import { createOfflineAuth } from '../../../public/services/session/offline-auth.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
 import { idOf, NEXT_DOOR, SHOP } from '../../database/book.ts';
-import { addProduct, DAY, remember, stock } from '../../database/offline/till.ts';
+import { addProduct, DAY, remember, stock } from '../../database/posting/till.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openCounter } from './offline-counter.ts';
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import {
   assertOfflineStockEligibility,
   cacheOfflineStockPolicy,
@@ -9,7 +9,7 @@ import {
 import { createOfflineStockDrafts } from '../../../public/services/offline/offline-stock-policy-drafts.ts';
 import { refreshOfflineStockPolicy } from '../../../public/services/offline/offline-stock-policy-refresh.ts';
 import { idOf } from '../../database/book.ts';
-import { addProduct } from '../../database/offline/till.ts';
+import { addProduct } from '../../database/posting/till.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { countOf, openCounter, stockPolicy } from './offline-counter.ts';
 

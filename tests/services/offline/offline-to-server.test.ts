@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineEngine } from '../../../packages/database/engine.ts';
-import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/offline/master-records.ts';
+import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/posting/master-records.ts';
 import { localTrialBalance } from '../../../packages/database/reads/balances.ts';
 import type { SyncOperation } from '../../../packages/sync/wire.ts';
 import { uploadBatch } from '../../../public/local/outbox-upload.ts';

@@ -6,7 +6,7 @@ import { createOfflineStockDrafts } from '../../../public/services/offline/offli
 import { createWriteThrough } from '../../../public/services/offline/post-to-engine.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import { idOf } from '../../database/book.ts';
-import { DAY } from '../../database/offline/till.ts';
+import { DAY } from '../../database/posting/till.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openCounter, stockPolicy } from './offline-counter.ts';
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { afterEach, expect, test, vi } from 'vitest';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import type { SyncPullPage } from '../../../packages/sync/wire.ts';
 import type { ShellBook, SyncMarks } from '../../../public/shared/shell-records.ts';
 import { type Dice, dice } from '../../fakes/dice.ts';

@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/offline/master-records.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/posting/master-records.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import { applyHeldChanges, syncAppliers } from '../../../packages/sync/appliers/sync-appliers.ts';
 import { scaleQty, toQtyScaled, toSafeSqlInteger } from '../../../packages/sync/appliers/values.ts';
 import { idOf, NEXT_DOOR, SHOP } from '../../database/book.ts';
-import { remember } from '../../database/offline/till.ts';
+import { remember } from '../../database/posting/till.ts';
 import { change, entry, openDevice, product, sale, saleLine } from './feed.ts';
 
 test('quantities and amounts become whole numbers exactly, or are refused', () => {

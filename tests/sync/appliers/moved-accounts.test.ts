@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { offlineExpense } from '../../../packages/database/offline/expense.ts';
-import { offlineJournal } from '../../../packages/database/offline/journal.ts';
+import { offlineExpense } from '../../../packages/database/posting/expense.ts';
+import { offlineJournal } from '../../../packages/database/posting/journal.ts';
 import { localTrialBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { openBusiness } from './devices.ts';

@@ -1,4 +1,4 @@
-import { offlineUpsertProduct } from '../../../../packages/database/offline/master-records.ts';
+import { offlineUpsertProduct } from '../../../../packages/database/posting/master-records.ts';
 import { type PersonsPlace, personsPlace } from '../../../core/persons-place.ts';
 import { newDocumentId } from '../../../services/document-identity.ts';
 import { fieldId, moneyField, readFields, refuseField, textField } from '../../../services/forms/shell-form-runtime.ts';

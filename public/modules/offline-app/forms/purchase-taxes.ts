@@ -2,7 +2,7 @@ import { isUntaxed, supplierTaxCode, taxLocationOn } from '../../../../packages/
 import {
   cachedPurchaseTaxRule,
   type PurchaseTaxRule,
-} from '../../../../packages/database/offline/purchase-tax-rules.ts';
+} from '../../../../packages/database/posting/purchase-tax-rules.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 

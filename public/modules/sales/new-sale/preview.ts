@@ -1,4 +1,4 @@
-import type { SaleColumns } from '../../../../packages/database/offline/sale-terms.ts';
+import type { SaleColumns } from '../../../../packages/database/posting/sale-terms.ts';
 import { printArea } from '../../../services/papers/print-area.ts';
 import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import { fillPrintArea } from '../../../services/papers/sale-print.ts';

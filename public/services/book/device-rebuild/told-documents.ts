@@ -1,5 +1,5 @@
 import { AccountCode } from '../../../../packages/accounting-core/chart.ts';
-import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../../packages/database/posting/exact-amounts.ts';
 import { linesOfTrade } from '../../../../packages/database/reads/trade.ts';
 import type { SqliteLike, SqlRow } from '../../../../packages/database/sqlite-like.ts';
 

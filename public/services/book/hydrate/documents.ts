@@ -1,4 +1,4 @@
-import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { directionOf, NOBODY } from '../../../shared/pull-book/documents.ts';
 import { HeldRows } from '../../../shared/pull-book/held-rows.ts';

@@ -1,6 +1,6 @@
 import { offlineSalesKeys } from '../../../../packages/accounting-core/offline-sales-context.ts';
 import { IS_HELD } from '../../../../packages/database/held-operations.ts';
-import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
+import { quantityText } from '../../../../packages/database/posting/exact-amounts.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { ITEM_TEXTS } from '../../../../packages/shared/item-fields.ts';
 import { isOnServer } from '../../../shared/on-server.ts';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { offlineSale } from '../../../../packages/database/offline/sale.ts';
+import { offlineSale } from '../../../../packages/database/posting/sale.ts';
 import { noteCounted } from '../../../../public/modules/offline-app/book/document-counts.ts';
 import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
 import { makerOf } from '../../../../public/shared/put-off.ts';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { offlinePurchase } from '../../../../packages/database/offline/purchase.ts';
-import { offlineSale } from '../../../../packages/database/offline/sale.ts';
+import { offlinePurchase } from '../../../../packages/database/posting/purchase.ts';
+import { offlineSale } from '../../../../packages/database/posting/sale.ts';
 import { takeBack } from '../../../../packages/database/take-back.ts';
 import { installDeviceMerge } from '../../../../public/modules/offline-app/sync/device-merge.ts';
 import { hydration } from '../../../../public/services/book/hydrate.ts';

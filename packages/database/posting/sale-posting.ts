@@ -10,7 +10,7 @@ import { type EntryLine, postEntry } from './post-entry.ts';
 import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PlannedProduct, PlannedService } from './sale-lines.ts';
 import type { PricedSale } from './sale-pricing.ts';
-import { type OfflineSale, type SaleColumns, taxCodeOf } from './sale-terms.ts';
+import { type SaleColumns, type SaleToPost, taxCodeOf } from './sale-terms.ts';
 
 /** A sale that is ready to be written. */
 export interface SalePlan extends PricedSale {
@@ -20,7 +20,7 @@ export interface SalePlan extends PricedSale {
   date: string;
   currency: string;
   warehouseId: string | null;
-  terms: OfflineSale;
+  terms: SaleToPost;
   products: readonly PlannedProduct[];
   services: readonly PlannedService[];
   costMinor: number;

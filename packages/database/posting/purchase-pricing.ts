@@ -7,7 +7,7 @@ import { allocateBigInt } from '../../shared/money.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { exactMinorInput, exactToNumber } from './exact-amounts.ts';
 import type { PurchaseTaxRule } from './purchase-tax-rules.ts';
-import type { OfflinePurchase, PurchaseItem } from './purchase-terms.ts';
+import type { PurchaseItem, PurchaseToPost } from './purchase-terms.ts';
 import { isStated } from './sale-terms.ts';
 
 /** A purchase's figures as they are posted: the payable total is what the goods cost and the tax to claim back. */
@@ -50,7 +50,7 @@ type TaxTerms = Pick<PurchaseItem, 'taxCode' | 'taxRatePpm' | 'priceMode'>;
 const BUILT_IN_CODES = ['STD', 'ZERO'];
 
 /** Prices a purchase by the tax rules that hold on its day. A tax that it claims must be the calculated one. */
-export function pricePurchase(purchase: OfflinePurchase, taxRule: TaxRules): PricedPurchase {
+export function pricePurchase(purchase: PurchaseToPost, taxRule: TaxRules): PricedPurchase {
   const { taxed, documentRatePpm } = taxPurchase(purchase, taxRule);
   const lines = taxed.map(costLine);
   for (const { item, taxMinor } of lines) refuseOtherTax(item.taxMinor, taxMinor);
@@ -86,7 +86,7 @@ interface TaxedLine extends QuotedLine {
   treatment: Treatment;
 }
 
-function taxPurchase(purchase: OfflinePurchase, taxRule: TaxRules) {
+function taxPurchase(purchase: PurchaseToPost, taxRule: TaxRules) {
   const { items, taxCode, priceMode } = purchase;
   const hasLineTax = items.some((item) => isStated(item.taxRatePpm) || item.taxCode);
   if (hasLineTax && isStated(purchase.taxRatePpm)) {

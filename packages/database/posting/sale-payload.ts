@@ -8,9 +8,9 @@ import type { SalePlan } from './sale-posting.ts';
 import {
   hasLineRates,
   isStated,
-  type OfflineSale,
   type ProductLine,
   type SaleReceipt,
+  type SaleToPost,
   type ServiceLine,
 } from './sale-terms.ts';
 
@@ -26,7 +26,7 @@ type SentApart =
  * for comparison. Members that are undefined aren't sent. Without a plan it has only the stated terms, with which a
  * repeat is compared.
  */
-export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, unknown> {
+export function salePayload(sale: SaleToPost, plan?: SalePlan): Record<string, unknown> {
   const isDocument = sale.calculationVersion === 2;
   const paidInto = plan ? plan.toldAccount : sale.cashAccountId;
   return {
@@ -60,7 +60,7 @@ export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, 
     ...(plan && {
       client_computed: { total_minor: plan.totalMinor, cogs_minor: plan.costMinor, tax_minor: plan.taxMinor },
     }),
-  } satisfies WholeRow<OfflineSale, SentApart>;
+  } satisfies WholeRow<SaleToPost, SentApart>;
 }
 
 function serviceItem(line: ServiceLine, isDocument: boolean, planned?: PlannedService) {
@@ -96,7 +96,7 @@ const settlement = (receipt: SaleReceipt | null | undefined) => ({
 });
 
 /** Tax travels as the rule that was stated, never beside an amount that the device derived from it. */
-function documentTax(sale: OfflineSale) {
+function documentTax(sale: SaleToPost) {
   if (hasLineRates(sale)) return {};
   if (isStated(sale.taxRatePpm)) return { tax_rate_ppm: sale.taxRatePpm };
   return { tax_minor: sale.taxMinor ?? undefined };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
-import { COUNTED, countedThen, foundBefore } from '../../../packages/database/offline/typed-late.ts';
+import { COUNTED, countedThen, foundBefore } from '../../../packages/database/posting/typed-late.ts';
 import { idOf, openBook, openShop, SHOP } from '../book.ts';
 
 const DAY = '2026-03-10';

@@ -20,7 +20,7 @@ import {
 import { accountOfPayment, usualAccountId } from './usual-account.ts';
 
 /** What a further field needs, the compiler names: see `sale-terms.ts`. */
-export interface OfflinePayment {
+export interface PaymentToPost {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   /** Money in from a customer, or out to a supplier; "receipt" when absent. */
@@ -48,8 +48,8 @@ export interface OfflinePayment {
 }
 
 /** What the books keep of the terms themselves, as columns of `payments` and in all that tells of one. */
-export type PaymentColumns<Left extends keyof OfflinePayment = never> = WholeRow<
-  OfflinePayment,
+export type PaymentColumns<Left extends keyof PaymentToPost = never> = WholeRow<
+  PaymentToPost,
   'saleId' | 'purchaseId' | 'allocationPolicy' | 'settledOnDevice' | 'isFromDevice' | Left
 >;
 
@@ -70,7 +70,7 @@ const DIRECTIONS = {
 } as const;
 
 /** Records on this device what a customer paid or a supplier was paid. */
-export function offlinePayment(local: LocalBook, input: OfflinePayment): OutboxOperation {
+export function offlinePayment(local: LocalBook, input: PaymentToPost): OutboxOperation {
   const book = devicePosting(local);
   return writeOfflinePayment(book, input, book.write);
 }
@@ -81,7 +81,7 @@ export function offlinePayment(local: LocalBook, input: OfflinePayment): OutboxO
  */
 export function writeOfflinePayment<Written>(
   book: Posting,
-  input: OfflinePayment,
+  input: PaymentToPost,
   enqueue: (payment: MutationSpec) => Written,
 ): Written | OutboxOperation {
   const { currency, date, id, existing } = beginDocument(book, 'payment', input, input.paymentDate);
@@ -179,7 +179,7 @@ export function writeOfflinePayment<Written>(
 }
 
 /** Checks the terms for which the book isn't needed. */
-function readTerms(id: string, input: OfflinePayment) {
+function readTerms(id: string, input: PaymentToPost) {
   const { amountMinor, saleId, purchaseId, reference } = input;
   const direction = input.direction ?? 'receipt';
   const method = input.method ?? 'cash';
@@ -235,7 +235,7 @@ const NAMED = {
 function namedDocument(
   book: Book,
   direction: keyof typeof NAMED,
-  { saleId, purchaseId, partyId }: OfflinePayment,
+  { saleId, purchaseId, partyId }: PaymentToPost,
   currency: string,
 ): { document: Omit<Allocation, 'amount_minor'>; partyId: string } | undefined {
   const [id, other] = direction === 'receipt' ? [saleId, purchaseId] : [purchaseId, saleId];

@@ -8,20 +8,20 @@ import { purchasePayload } from './purchase-payload.ts';
 import { insertPurchase, type PurchasePlan, postPurchaseEntry } from './purchase-posting.ts';
 import { pricePurchase } from './purchase-pricing.ts';
 import { cachedPurchaseTaxRule, type FindPurchaseTaxRule } from './purchase-tax-rules.ts';
-import type { OfflinePurchase } from './purchase-terms.ts';
+import type { PurchaseToPost } from './purchase-terms.ts';
 import { isStated } from './sale-terms.ts';
 
 /** Takes in goods on this device: the supplier's bill, the stock and its cost, and the journal, all or nothing. */
-export function offlinePurchase(local: LocalBook, purchase: OfflinePurchase): OutboxOperation {
+export function offlinePurchase(local: LocalBook, purchase: PurchaseToPost): OutboxOperation {
   const book = devicePosting(local);
   needPartyHere(book, purchase.supplierId);
-  return insteadHere(book, 'purchase', purchase, purchase.supplierId, () => writeOfflinePurchase(book, purchase));
+  return insteadHere(book, 'purchase', purchase, purchase.supplierId, () => writePurchase(book, purchase));
 }
 
 /** Records a purchase in any book: a device's, or the server's, which hands in the tax rules that are its own. */
-export function writeOfflinePurchase(
+export function writePurchase(
   book: Posting,
-  purchase: OfflinePurchase,
+  purchase: PurchaseToPost,
   findTaxRule: FindPurchaseTaxRule = (code, date) => cachedPurchaseTaxRule(book, code, date),
 ): OutboxOperation {
   const { currency, date, id, existing } = beginDocument(book, 'purchase', purchase, purchase.purchaseDate);

@@ -6,7 +6,7 @@ import type { Replaced } from './instead.ts';
  * A purchase as a screen or a pushed document states it. Amounts are whole minor units, rates parts per million. What a further
  * field needs, the compiler names: see `sale-terms.ts`.
  */
-export interface OfflinePurchase {
+export interface PurchaseToPost {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   /** Absent for a purchase that is paid at once, in cash. */
@@ -31,8 +31,8 @@ export interface OfflinePurchase {
 }
 
 /** What the books keep of the terms themselves, as columns of `purchases` and in all that tells of one. */
-export type PurchaseColumns<Left extends keyof OfflinePurchase = never> = WholeRow<
-  OfflinePurchase,
+export type PurchaseColumns<Left extends keyof PurchaseToPost = never> = WholeRow<
+  PurchaseToPost,
   'taxCode' | 'taxRatePpm' | 'priceMode' | 'pharmacyPolicy' | 'keepsCount' | 'replaces' | 'items' | Left
 >;
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { cachedPurchaseTaxRule } from '../../../packages/database/offline/purchase-tax-rules.ts';
-import { cachePurchaseTaxRules } from '../../../packages/database/offline/tax-catalogue.ts';
+import { cachedPurchaseTaxRule } from '../../../packages/database/posting/purchase-tax-rules.ts';
+import { cachePurchaseTaxRules } from '../../../packages/database/posting/tax-catalogue.ts';
 import { idOf, openBook, SHOP } from '../book.ts';
 import { remember } from './till.ts';
 

@@ -1,9 +1,9 @@
 import type { Whole } from '../../shared/whole.ts';
-import type { OfflineExpense } from './expense.ts';
+import type { ExpenseToPost } from './expense.ts';
 import { readPayload } from './read-payload.ts';
 
 /** The terms of an expense that a device pushed. */
-export function expenseFromPayload(payload: unknown): OfflineExpense {
+export function expenseFromPayload(payload: unknown): ExpenseToPost {
   const expense = readPayload(payload);
   return {
     id: expense.text('id'),
@@ -16,5 +16,5 @@ export function expenseFromPayload(payload: unknown): OfflineExpense {
     category: expense.text('category'),
     notes: expense.text('notes'),
     currency: expense.text('currency'),
-  } satisfies Whole<OfflineExpense>;
+  } satisfies Whole<ExpenseToPost>;
 }

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { offlineExpense } from '../../../packages/database/offline/expense.ts';
-import { offlinePayment } from '../../../packages/database/offline/payment.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
-import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
-import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { offlineExpense } from '../../../packages/database/posting/expense.ts';
+import { offlinePayment } from '../../../packages/database/posting/payment.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
+import { saleFromPayload } from '../../../packages/database/posting/sale-from-payload.ts';
+import { priceSale } from '../../../packages/database/posting/sale-pricing.ts';
+import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, remember, rowCounts, stock } from './till.ts';
 
@@ -16,7 +16,7 @@ const rice = { productId: idOf('rice'), qty: 2, unitPriceMinor: 250 };
 const sewing = { serviceId: idOf('sewing'), qty: '1', unitPriceMinor: 420 };
 const reviewed = { calculationVersion: 2, taxRatePpm: 100_000, priceMode: 'exclusive' } as const;
 
-const codeOf = (sale: OfflineSale, book = openTill()) => {
+const codeOf = (sale: SaleToPost, book = openTill()) => {
   const before = rowCounts(book);
   try {
     offlineSale(book, { id, saleDate: DAY, ...sale });
@@ -230,7 +230,7 @@ const receipt = (...amounts: number[]) => ({
 const sold = { items: [rice] };
 const toBuyer = { ...sold, customerId: idOf('buyer') };
 
-test.each<[string, OfflineSale | Record<string, unknown>]>([
+test.each<[string, SaleToPost | Record<string, unknown>]>([
   ['BAD_SALE_VERSION', { ...sold, calculationVersion: 3 }],
   ['OFFLINE_FX_UNSUPPORTED', { ...sold, currency: 'USD' }],
   ['BAD_DATE', { ...sold, saleDate: '10/03/2026' }],
@@ -260,7 +260,7 @@ test.each<[string, OfflineSale | Record<string, unknown>]>([
   ['SQLITE_CONSTRAINT_TRIGGER', { ...sold, customerId: idOf('mill') }],
   ['MISSING_PARTY', { ...sold, customerId: idOf('nobody') }],
 ])('%s: nothing is written (%#)', (code, sale) => {
-  expect(codeOf(sale as OfflineSale)).toBe(code);
+  expect(codeOf(sale as SaleToPost)).toBe(code);
 });
 
 test('a bank tender needs a bank head in the currency of the sale', () => {

@@ -11,7 +11,7 @@ import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, re
 import { toldAccount, usualAccount } from './usual-account.ts';
 
 /** What a further field needs, the compiler names: see `sale-terms.ts`. */
-export interface OfflineExpense {
+export interface ExpenseToPost {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   expenseDate?: string | null | undefined;
@@ -30,18 +30,18 @@ export interface OfflineExpense {
 }
 
 /** What the books keep of the terms themselves, as columns of `expenses` and in all that tells of one. */
-export type ExpenseColumns<Left extends keyof OfflineExpense = never> = WholeRow<
-  OfflineExpense,
+export type ExpenseColumns<Left extends keyof ExpenseToPost = never> = WholeRow<
+  ExpenseToPost,
   'paymentMethod' | 'expenseAccountCode' | 'cashAccountId' | Left
 >;
 
 /** Records on this device what was spent from the cash in hand or the bank. */
-export function offlineExpense(local: LocalBook, expense: OfflineExpense): OutboxOperation {
-  return writeOfflineExpense(devicePosting(local), expense);
+export function offlineExpense(local: LocalBook, expense: ExpenseToPost): OutboxOperation {
+  return writeExpense(devicePosting(local), expense);
 }
 
 /** Records an expense in any book: a device's, or the server's. */
-export function writeOfflineExpense(book: Posting, expense: OfflineExpense): OutboxOperation {
+export function writeExpense(book: Posting, expense: ExpenseToPost): OutboxOperation {
   const { currency, date, id, existing } = beginDocument(book, 'expense', expense, expense.expenseDate);
   const { amountMinor } = expense;
   const terms = {
@@ -72,7 +72,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
       ...terms,
       expense_account_id: accountId,
       cash_account_id: toldAccount(book, paidFrom),
-    } satisfies WholeRow<OfflineExpense>,
+    } satisfies WholeRow<ExpenseToPost>,
     apply(db) {
       const paidFromId = paidFrom?.id ?? accountByCode(db, tenantId, MONEY_HEADS[method]);
       const spentOn = accountId ?? accountByCode(db, tenantId, code);

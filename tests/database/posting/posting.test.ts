@@ -4,16 +4,16 @@ import {
   exactMoneyTimesQty,
   qtyToScaled,
   scaledToQty,
-} from '../../../packages/database/offline/exact-amounts.ts';
-import { postProvisional } from '../../../packages/database/offline/post-entry.ts';
+} from '../../../packages/database/posting/exact-amounts.ts';
+import { postProvisional } from '../../../packages/database/posting/post-entry.ts';
 import {
   businessToday,
   isReplay,
   provisionalNo,
   resolveOfflineCurrency,
-} from '../../../packages/database/offline/posting.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
-import { localStockOnHand, localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
+} from '../../../packages/database/posting/posting.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
+import { localStockOnHand, localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, openTill, rowCounts, stock } from './till.ts';
 

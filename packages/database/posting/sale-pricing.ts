@@ -2,7 +2,7 @@ import { calculateSale } from '../../accounting-core/calculators/sale.ts';
 import { calculateSaleDocument } from '../../accounting-core/calculators/sale-document.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { exactMinorInput, exactToNumber } from './exact-amounts.ts';
-import { hasLineRates, isStated, linesOf, type OfflineSale } from './sale-terms.ts';
+import { hasLineRates, isStated, linesOf, type SaleToPost } from './sale-terms.ts';
 
 /** A sale's figures as they are posted. */
 export interface PricedSale {
@@ -26,7 +26,7 @@ export interface PricedLine {
 }
 
 /** Prices a sale by the calculation that it asks for. A tax that it claims must be the calculated one. */
-export function priceSale(sale: OfflineSale): PricedSale {
+export function priceSale(sale: SaleToPost): PricedSale {
   const calculated = sale.calculationVersion === 2 || sale.hasLineDiscounts ? priceDocument(sale) : pricePlain(sale);
   const subtotalMinor = exactToNumber(calculated.subtotalMinor, 'A sale subtotal');
   const discountMinor = exactToNumber(calculated.discountMinor, 'A sale discount');
@@ -48,7 +48,7 @@ export function priceSale(sale: OfflineSale): PricedSale {
 }
 
 /** Refuses a stated document tax that the rates of the sale contradict. */
-export function checkClaimedTax(sale: OfflineSale, { taxMinor }: PricedSale): void {
+export function checkClaimedTax(sale: SaleToPost, { taxMinor }: PricedSale): void {
   if (!isStated(sale.taxMinor)) return;
   if (hasLineRates(sale)) {
     throw new OutboxError(
@@ -61,7 +61,7 @@ export function checkClaimedTax(sale: OfflineSale, { taxMinor }: PricedSale): vo
   }
 }
 
-function pricePlain(sale: OfflineSale) {
+function pricePlain(sale: SaleToPost) {
   const totals = calculateSale({
     discountMinor: sale.discountMinor,
     taxRatePpm: sale.taxRatePpm,
@@ -83,7 +83,7 @@ function pricePlain(sale: OfflineSale) {
   };
 }
 
-function priceDocument(sale: OfflineSale) {
+function priceDocument(sale: SaleToPost) {
   // A tax that is stated by itself needs no rate.
   const isUnrated = sale.calculationVersion !== 2 && !isStated(sale.taxRatePpm) && !hasLineRates(sale);
   const totals = calculateSaleDocument({
@@ -108,7 +108,7 @@ function priceDocument(sale: OfflineSale) {
   };
 }
 
-const taxRule = ({ taxRatePpm, priceMode }: Pick<OfflineSale, 'taxRatePpm' | 'priceMode'>) => ({
+const taxRule = ({ taxRatePpm, priceMode }: Pick<SaleToPost, 'taxRatePpm' | 'priceMode'>) => ({
   taxRatePpm: isStated(taxRatePpm) ? exact(taxRatePpm, 'A tax rate') : undefined,
   priceMode: priceMode ?? undefined,
 });

@@ -10,7 +10,7 @@ import type { Replaced } from './instead.ts';
  * feed and its way into another device, and what papers show. Its column is a new step in `packages/database/migrations.ts`, with
  * `PULL_AGAIN`: devices of the last release have left it out.
  */
-export interface OfflineSale {
+export interface SaleToPost {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   /** 2 for discounts on lines, price modes and reviewed tax rules; absent for the plain calculation. */
@@ -53,7 +53,7 @@ type NotInItsRow =
   | ('items' | 'serviceLines' | 'receipt');
 
 /** What the books keep of the terms themselves, as columns of `sales` and in all that tells of one. */
-export type SaleColumns<Left extends keyof OfflineSale = never> = WholeRow<OfflineSale, NotInItsRow | Left>;
+export type SaleColumns<Left extends keyof SaleToPost = never> = WholeRow<SaleToPost, NotInItsRow | Left>;
 
 interface SaleLineTerms {
   /** The line's id in the document, where it has one already. */
@@ -93,7 +93,7 @@ export interface ReceiptSource {
 }
 
 /** All lines in the order in which they are priced and numbered. */
-export const linesOf = ({ items, serviceLines }: OfflineSale): (ProductLine | ServiceLine)[] => [
+export const linesOf = ({ items, serviceLines }: SaleToPost): (ProductLine | ServiceLine)[] => [
   ...(items ?? []),
   ...(serviceLines ?? []),
 ];
@@ -101,8 +101,7 @@ export const linesOf = ({ items, serviceLines }: OfflineSale): (ProductLine | Se
 export const isStated = <T>(value: T | null | undefined): value is T => value !== undefined && value !== null;
 
 /** True when lines are taxed one by one. */
-export const hasLineRates = (sale: OfflineSale) => linesOf(sale).some((line) => isStated(line.taxRatePpm));
+export const hasLineRates = (sale: SaleToPost) => linesOf(sale).some((line) => isStated(line.taxRatePpm));
 
 /** The code that a line's tax is kept under. */
-export const taxCodeOf = (sale: OfflineSale, line?: ProductLine | ServiceLine) =>
-  line?.taxCode || sale.taxCode || 'STD';
+export const taxCodeOf = (sale: SaleToPost, line?: ProductLine | ServiceLine) => line?.taxCode || sale.taxCode || 'STD';

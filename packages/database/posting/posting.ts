@@ -18,9 +18,9 @@ export type Book = Pick<LocalBook, 'identity' | 'raw'>;
  * server; the server posts the same document with the same writer and makes it final. A writer looks like this:
  *
  * ```ts
- * export const offlineExpense = (local: LocalBook, input: OfflineExpense) => writeOfflineExpense(devicePosting(local), input);
+ * export const offlineExpense = (local: LocalBook, input: ExpenseToPost) => writeExpense(devicePosting(local), input);
  *
- * export function writeOfflineExpense(book: Posting, input: OfflineExpense): OutboxOperation {
+ * export function writeExpense(book: Posting, input: ExpenseToPost): OutboxOperation {
  *   const { currency, date, id, existing } = beginDocument(book, 'expense', input, input.expenseDate);
  *   if (existing) return repeatOf(existing, { amount_minor: input.amountMinor, … });
  *   …                                          // validate and compute: whatever is refused, is refused here

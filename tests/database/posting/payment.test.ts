@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
 import type { LocalDatabase } from '../../../packages/database/local-database.ts';
-import { type OfflinePayment, offlinePayment } from '../../../packages/database/offline/payment.ts';
-import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { offlinePayment, type PaymentToPost } from '../../../packages/database/posting/payment.ts';
+import { offlineSale } from '../../../packages/database/posting/sale.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, rowCounts } from './till.ts';
 
@@ -28,7 +28,7 @@ function openLedger(): LocalDatabase {
   return book;
 }
 
-const codeOf = (book: LocalDatabase, input: OfflinePayment) => {
+const codeOf = (book: LocalDatabase, input: PaymentToPost) => {
   const before = rowCounts(book);
   try {
     offlinePayment(book, input);
@@ -39,7 +39,7 @@ const codeOf = (book: LocalDatabase, input: OfflinePayment) => {
   }
 };
 
-const settled = (book: LocalDatabase, input: OfflinePayment) =>
+const settled = (book: LocalDatabase, input: PaymentToPost) =>
   payloadOf(offlinePayment(book, input)).allocations.map(
     ({ sale_id, amount_minor }: { sale_id: string; amount_minor: number }) => [sale_id, amount_minor],
   );
@@ -146,5 +146,5 @@ test.each<[string, Record<string, unknown>]>([
   ['MISSING_PARTY', { partyId: idOf('mill') }],
   ['MISSING_PARTY', { partyId: undefined }],
 ])('%s: nothing is written (%#)', (code, change) => {
-  expect(codeOf(openLedger(), { ...receipt, ...change } as OfflinePayment)).toBe(code);
+  expect(codeOf(openLedger(), { ...receipt, ...change } as PaymentToPost)).toBe(code);
 });

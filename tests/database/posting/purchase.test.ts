@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
-import type { OfflinePurchase, PurchaseItem } from '../../../packages/database/offline/purchase-terms.ts';
-import { cachePurchaseTaxRules } from '../../../packages/database/offline/tax-catalogue.ts';
+import { offlinePurchase } from '../../../packages/database/posting/purchase.ts';
+import type { PurchaseItem, PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
+import { cachePurchaseTaxRules } from '../../../packages/database/posting/tax-catalogue.ts';
 import { idOf } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, rowCounts } from './till.ts';
 
@@ -35,7 +35,7 @@ function openStore(rules: Record<string, [ratePpm: number, mode?: string, recove
   return book;
 }
 
-const codeOf = (purchase: Partial<OfflinePurchase>, book = openStore()) => {
+const codeOf = (purchase: Partial<PurchaseToPost>, book = openStore()) => {
   const before = rowCounts(book);
   try {
     offlinePurchase(book, { ...bill, items: [line(1, 100)], ...purchase });
@@ -105,7 +105,7 @@ test('what came free of charge bears no tax and no cost, wherever it stands on t
   );
 });
 
-test.each<[string, Partial<OfflinePurchase>, { net: number; tax: number; payload?: object }]>([
+test.each<[string, Partial<PurchaseToPost>, { net: number; tax: number; payload?: object }]>([
   [
     'tax within the price',
     { taxRatePpm: 170_000, priceMode: 'inclusive', items: [line(1, 1_170)] },
@@ -136,7 +136,7 @@ test.each<[string, Partial<OfflinePurchase>, { net: number; tax: number; payload
   expect(payloadOf(operation)).toMatchObject(payload);
 });
 
-test.each<[string, Partial<OfflinePurchase>]>([
+test.each<[string, Partial<PurchaseToPost>]>([
   ['OFFLINE_FX_UNSUPPORTED', { currency: 'USD' }],
   ['NO_ITEMS', { items: [] }],
   ['MISSING_PARTY', { supplierId: idOf('nobody') }],

@@ -1,10 +1,10 @@
 import type { Whole } from '../../shared/whole.ts';
 import { replacedIn } from './instead.ts';
-import type { OfflinePurchase } from './purchase-terms.ts';
+import type { PurchaseToPost } from './purchase-terms.ts';
 import { readPayload } from './read-payload.ts';
 
 /** The terms of a purchase that a device pushed: what `purchasePayload` wrote, read back. */
-export function purchaseFromPayload(payload: unknown): OfflinePurchase {
+export function purchaseFromPayload(payload: unknown): PurchaseToPost {
   const purchase = readPayload(payload);
   const items = purchase.list('items').map((line) => ({
     id: line.text('id'),
@@ -27,5 +27,5 @@ export function purchaseFromPayload(payload: unknown): OfflinePurchase {
     keepsCount: purchase.answer('keeps_count'),
     replaces: replacedIn(purchase),
     items,
-  } satisfies Whole<OfflinePurchase, 'taxMinor' | 'pharmacyPolicy'>;
+  } satisfies Whole<PurchaseToPost, 'taxMinor' | 'pharmacyPolicy'>;
 }

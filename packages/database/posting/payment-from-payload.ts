@@ -1,6 +1,6 @@
 import { WAYS_TO_PAY } from '../../accounting-core/ways-to-pay.ts';
 import type { Whole } from '../../shared/whole.ts';
-import type { OfflinePayment } from './payment.ts';
+import type { PaymentToPost } from './payment.ts';
 import { readPayload } from './read-payload.ts';
 
 /**
@@ -8,7 +8,7 @@ import { readPayload } from './read-payload.ts';
  * A payment that names no document is spread over the open ones again, first over those that it settled on the device: the next
  * payments from there settle the others.
  */
-export function paymentFromPayload(payload: unknown): OfflinePayment {
+export function paymentFromPayload(payload: unknown): PaymentToPost {
   const payment = readPayload(payload);
   const policy = payment.oneOf('allocation_policy', 'named', 'oldest-first', 'none');
   const settled = payment.list('allocations');
@@ -33,5 +33,5 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
         one.whole('amount_minor') ?? 0,
       ]),
     ),
-  } satisfies Whole<OfflinePayment>;
+  } satisfies Whole<PaymentToPost>;
 }

@@ -3,13 +3,13 @@ import { isUuid } from '../../shared/uuid.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { type Account, isUnder, readAccount } from './accounts.ts';
 import type { Book, Posting } from './posting.ts';
-import type { OfflineSale, ReceiptSource } from './sale-terms.ts';
+import type { ReceiptSource, SaleToPost } from './sale-terms.ts';
 import { usualAccount } from './usual-account.ts';
 
 const MAX_SOURCES = 20;
 
 /** The account that takes a walk-in customer's money. Refuses a tender that the sale can't be paid with here. */
-export function tenderAccount(book: Posting, sale: OfflineSale, currency: string): Account | undefined {
+export function tenderAccount(book: Posting, sale: SaleToPost, currency: string): Account | undefined {
   const method = sale.paymentMethod ?? 'cash';
   if (!isWayToPay(method)) {
     throw new OutboxError('BAD_PAYMENT_SOURCE', 'Unsupported offline sale tender');
@@ -34,7 +34,7 @@ export function tenderAccount(book: Posting, sale: OfflineSale, currency: string
 /** Gives the sources of the money that came with a sale, once they are sure to add up. */
 export function readReceipt(
   book: Book,
-  { receipt, customerId }: OfflineSale,
+  { receipt, customerId }: SaleToPost,
   sale: { id: string; currency: string; totalMinor: number },
 ): readonly ReceiptSource[] {
   if (!receipt) return [];

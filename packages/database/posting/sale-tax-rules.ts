@@ -1,20 +1,20 @@
 import { taxLocationOn, taxRulesOn } from '../../accounting-core/tax-review.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SaleReferences } from './sale-references.ts';
-import { hasLineRates, linesOf, type OfflineSale, taxCodeOf } from './sale-terms.ts';
+import { hasLineRates, linesOf, type SaleToPost, taxCodeOf } from './sale-terms.ts';
 
 const TAXED = ['STD', 'SVC'];
 const UNTAXED = ['ZERO', 'EXEMPT', 'OUTSIDE_SCOPE'];
 
 /** Refuses a sale whose rates and price modes are not those that the business has reviewed for the day. */
-export function checkReviewedTax(sale: OfflineSale, date: string, tenantId: string, references: SaleReferences): void {
+export function checkReviewedTax(sale: SaleToPost, date: string, tenantId: string, references: SaleReferences): void {
   const context = references.taxContext();
   const location = taxLocationOn(context?.location?.history, date);
   if (context?.tenantId !== tenantId || !Array.isArray(context.rates) || !Array.isArray(context.location?.history)) {
     throw reviewRequired('Synchronize reviewed sales tax rules and location');
   }
 
-  const verify = (code: string, { taxRatePpm, priceMode }: Pick<OfflineSale, 'taxRatePpm' | 'priceMode'>) => {
+  const verify = (code: string, { taxRatePpm, priceMode }: Pick<SaleToPost, 'taxRatePpm' | 'priceMode'>) => {
     if (![...TAXED, ...UNTAXED].includes(code)) {
       throw new OutboxError('OFFLINE_TAX_CLASSIFICATION_UNSUPPORTED', 'This classification requires an online sale');
     }

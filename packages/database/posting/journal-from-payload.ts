@@ -1,9 +1,9 @@
-import type { OfflineJournal } from './journal.ts';
+import type { JournalToPost } from './journal.ts';
 import { provisionalNo } from './posting.ts';
 import { readPayload } from './read-payload.ts';
 
 /** The terms of a journal that a device pushed. The device's provisional number isn't taken as the reference. */
-export function journalFromPayload(payload: unknown): OfflineJournal {
+export function journalFromPayload(payload: unknown): JournalToPost {
   const journal = readPayload(payload);
   const id = journal.text('id');
   const reference = journal.text('reference');

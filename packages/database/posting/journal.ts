@@ -8,7 +8,7 @@ import { postEntry } from './post-entry.ts';
 import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './posting.ts';
 
 /** A journal written by hand. */
-export interface OfflineJournal {
+export interface JournalToPost {
   /** The id of the entry itself. Minted and written back when absent. */
   id?: string | null | undefined;
   entryDate?: string | null | undefined;
@@ -82,12 +82,12 @@ export function checkManualAccounts(accounts: readonly string[], stock: string =
 }
 
 /** Posts a journal on this device. */
-export function offlineJournal(local: LocalBook, journal: OfflineJournal): OutboxOperation {
-  return writeOfflineJournal(devicePosting(local), journal);
+export function offlineJournal(local: LocalBook, journal: JournalToPost): OutboxOperation {
+  return writeJournal(devicePosting(local), journal);
 }
 
 /** Posts a manual entry in any book: a device's, or the server's. */
-export function writeOfflineJournal(book: Posting, journal: OfflineJournal): OutboxOperation {
+export function writeJournal(book: Posting, journal: JournalToPost): OutboxOperation {
   const { currency, date, id, existing } = beginDocument(book, 'journal_entry', journal, journal.entryDate);
   const memo = journal.memo ?? null;
   const lines = journal.lines.map((line) => ({

@@ -3,7 +3,7 @@ import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
 import { replacedPayload } from './instead.ts';
 import { ifStated } from './posting.ts';
 import type { PurchasePlan } from './purchase-posting.ts';
-import type { OfflinePurchase } from './purchase-terms.ts';
+import type { PurchaseToPost } from './purchase-terms.ts';
 
 /** What isn't always sent. */
 type SentApart =
@@ -16,7 +16,7 @@ type SentApart =
  * figures for comparison. Members that are undefined aren't sent. Without a plan it has only the stated terms, with which
  * a repeat is compared.
  */
-export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan): Record<string, unknown> {
+export function purchasePayload(purchase: PurchaseToPost, plan?: PurchasePlan): Record<string, unknown> {
   const sendsModes = Boolean(purchase.priceMode) || plan?.documentRatePpm === undefined;
   return {
     ...(plan && { id: plan.id }),
@@ -54,5 +54,5 @@ export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan):
         acquisition_cost_minor: plan.acquisitionMinor,
       },
     }),
-  } satisfies WholeRow<OfflinePurchase, SentApart>;
+  } satisfies WholeRow<PurchaseToPost, SentApart>;
 }

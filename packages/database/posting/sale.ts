@@ -20,20 +20,20 @@ import { checkClaimedTax, priceSale } from './sale-pricing.ts';
 import { readReceipt, tenderAccount } from './sale-receipt.ts';
 import { cachedReferences, type SaleReferences } from './sale-references.ts';
 import { checkReviewedTax } from './sale-tax-rules.ts';
-import { isStated, linesOf, type OfflineSale } from './sale-terms.ts';
+import { isStated, linesOf, type SaleToPost } from './sale-terms.ts';
 import { toldAccount } from './usual-account.ts';
 
 /** Sells on this device: the sale, its stock, its journal and the money that came with it, all or nothing. */
-export function offlineSale(local: LocalBook, sale: OfflineSale): OutboxOperation {
+export function offlineSale(local: LocalBook, sale: SaleToPost): OutboxOperation {
   const book = devicePosting(local);
   needPartyHere(book, sale.customerId);
-  return insteadHere(book, 'sale', sale, sale.customerId, () => writeOfflineSale(book, sale));
+  return insteadHere(book, 'sale', sale, sale.customerId, () => writeSale(book, sale));
 }
 
 /** Records a sale in any book: a device's, or the server's. */
-export function writeOfflineSale(
+export function writeSale(
   book: Posting,
-  sale: OfflineSale,
+  sale: SaleToPost,
   references: SaleReferences = cachedReferences(book),
 ): OutboxOperation {
   if (isStated(sale.calculationVersion) && sale.calculationVersion !== 2) {
@@ -99,7 +99,7 @@ export function writeOfflineSale(
 }
 
 /** Products leave a warehouse; services alone may do without one. */
-function warehouseOf(book: Book, { warehouseId, items }: OfflineSale): string | null {
+function warehouseOf(book: Book, { warehouseId, items }: SaleToPost): string | null {
   if (warehouseId) return warehouseId;
   const main = defaultWarehouse(book);
   if (main) return main;

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
-import { type OfflineAttendance, offlineAttendance } from '../../../packages/database/offline/attendance.ts';
+import { type OfflineAttendance, offlineAttendance } from '../../../packages/database/posting/attendance.ts';
 import {
   offlineArchiveProduct,
   offlineUpsertParty,
   offlineUpsertProduct,
-} from '../../../packages/database/offline/master-records.ts';
+} from '../../../packages/database/posting/master-records.ts';
 import { encodeHlc } from '../../../packages/shared/hlc.ts';
 import { idOf, NEXT_DOOR, openShop, SHOP } from '../book.ts';
 import { DAY, openTill, payloadOf, rowCounts } from './till.ts';

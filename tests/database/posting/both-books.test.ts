@@ -1,20 +1,20 @@
 import { expect, test } from 'vitest';
 import type { LocalDatabase } from '../../../packages/database/local-database.ts';
-import { offlineExpense, writeOfflineExpense } from '../../../packages/database/offline/expense.ts';
-import { expenseFromPayload } from '../../../packages/database/offline/expense-from-payload.ts';
-import { offlineJournal, writeOfflineJournal } from '../../../packages/database/offline/journal.ts';
-import { journalFromPayload } from '../../../packages/database/offline/journal-from-payload.ts';
-import { offlinePayment, writeOfflinePayment } from '../../../packages/database/offline/payment.ts';
-import { paymentFromPayload } from '../../../packages/database/offline/payment-from-payload.ts';
-import { finalPosting, isReplay } from '../../../packages/database/offline/posting.ts';
-import { offlinePurchase, writeOfflinePurchase } from '../../../packages/database/offline/purchase.ts';
-import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
-import { purchaseTaxRuleOn } from '../../../packages/database/offline/purchase-tax-rules.ts';
-import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
-import { offlineSale, writeOfflineSale } from '../../../packages/database/offline/sale.ts';
-import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
-import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
-import { cachePurchaseTaxRules } from '../../../packages/database/offline/tax-catalogue.ts';
+import { offlineExpense, writeExpense } from '../../../packages/database/posting/expense.ts';
+import { expenseFromPayload } from '../../../packages/database/posting/expense-from-payload.ts';
+import { offlineJournal, writeJournal } from '../../../packages/database/posting/journal.ts';
+import { journalFromPayload } from '../../../packages/database/posting/journal-from-payload.ts';
+import { offlinePayment, writeOfflinePayment } from '../../../packages/database/posting/payment.ts';
+import { paymentFromPayload } from '../../../packages/database/posting/payment-from-payload.ts';
+import { finalPosting, isReplay } from '../../../packages/database/posting/posting.ts';
+import { offlinePurchase, writePurchase } from '../../../packages/database/posting/purchase.ts';
+import { purchaseFromPayload } from '../../../packages/database/posting/purchase-from-payload.ts';
+import { purchaseTaxRuleOn } from '../../../packages/database/posting/purchase-tax-rules.ts';
+import type { PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
+import { offlineSale, writeSale } from '../../../packages/database/posting/sale.ts';
+import { saleFromPayload } from '../../../packages/database/posting/sale-from-payload.ts';
+import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
+import { cachePurchaseTaxRules } from '../../../packages/database/posting/tax-catalogue.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, rowCounts } from './till.ts';
 
@@ -38,7 +38,7 @@ function dice(seed: number) {
 }
 
 /** Any sale that a till could ring up: one tax for all, a tax on each line, or none; plain or with line discounts. */
-function randomSale({ below, pick }: ReturnType<typeof dice>, at: number): OfflineSale {
+function randomSale({ below, pick }: ReturnType<typeof dice>, at: number): SaleToPost {
   const isDocument = pick(true, false);
   const taxes = pick('document', 'lines');
   const rule = (code: keyof typeof MODES) => ({
@@ -108,10 +108,10 @@ test.each(['PKR', 'KWD', 'JPY'])('any sale in %s comes to the same on the device
     expect(rowCounts(device)).toEqual(before);
 
     const pushed = saleFromPayload(payloadOf(operation), (code) => RATES[code]);
-    expect(isReplay(writeOfflineSale(posting, pushed))).toBe(false);
+    expect(isReplay(writeSale(posting, pushed))).toBe(false);
     expect(figures(server, id)).toEqual(posted);
     expect(entriesOf(server, id)).toEqual(entriesOf(device, id));
-    expect(isReplay(writeOfflineSale(posting, pushed))).toBe(true);
+    expect(isReplay(writeSale(posting, pushed))).toBe(true);
   }
 
   const unbalanced =
@@ -141,7 +141,7 @@ test('a sale with its money, and a payment after it, settle the same on the serv
   });
   const payment = offlinePayment(device, { id: idOf('rest'), saleId: id, amountMinor: 200, paymentDate: DAY });
 
-  writeOfflineSale(
+  writeSale(
     posting,
     saleFromPayload(payloadOf(sale), () => undefined),
   );
@@ -157,7 +157,7 @@ test('a sale with its money, and a payment after it, settle the same on the serv
 });
 
 /** Any bill that a supplier could write: one tax for all or one for each line, named by its rate, its code or not at all. */
-function randomPurchase({ below, pick }: ReturnType<typeof dice>, at: number): OfflinePurchase {
+function randomPurchase({ below, pick }: ReturnType<typeof dice>, at: number): PurchaseToPost {
   const rules = [{ taxCode: 'GST' }, { taxCode: 'LOW', taxRatePpm: 50_000 }, { taxCode: 'LUX', taxRatePpm: 0 }, {}];
   const hasLineTax = pick(true, false);
   return {
@@ -166,7 +166,7 @@ function randomPurchase({ below, pick }: ReturnType<typeof dice>, at: number): O
     supplierId: pick(idOf('mill'), null),
     ...(hasLineTax
       ? pick({}, { taxCode: 'GST' })
-      : pick<Partial<OfflinePurchase>>(...rules, { taxRatePpm: 170_000, priceMode: 'inclusive' })),
+      : pick<Partial<PurchaseToPost>>(...rules, { taxRatePpm: 170_000, priceMode: 'inclusive' })),
     items: Array.from({ length: 1 + below(4) }, () => ({
       productId: idOf(pick('rice', 'tea', 'salt')),
       qty: pick<string | number>(1, 3, `0.${1 + below(9_999)}`, '12.25'),
@@ -205,7 +205,7 @@ test('any purchase comes to the same on the device and on the server', () => {
     const operation = offlinePurchase(device, purchase);
     expect(offlinePurchase(device, purchase)).toMatchObject({ op_id: operation.op_id });
     const pushed = purchaseFromPayload(payloadOf(operation));
-    writeOfflinePurchase(posting, pushed, (code, date) => purchaseTaxRuleOn(posting, code, date));
+    writePurchase(posting, pushed, (code, date) => purchaseTaxRuleOn(posting, code, date));
     expect(rowsOf(server, id)).toEqual(rowsOf(device, id));
     expect(entriesOf(server, id)).toEqual(entriesOf(device, id));
   }
@@ -223,8 +223,8 @@ test('an expense and a journal are posted again under numbers of the server', ()
       { accountCode: '1100', creditMinor: 90, partyId: idOf('buyer') },
     ],
   });
-  writeOfflineExpense(posting, expenseFromPayload(payloadOf(expense)));
-  writeOfflineJournal(posting, journalFromPayload(payloadOf(journal)));
+  writeExpense(posting, expenseFromPayload(payloadOf(expense)));
+  writeJournal(posting, journalFromPayload(payloadOf(journal)));
 
   expect(entriesOf(server, expense.entity_id)).toEqual(entriesOf(device, expense.entity_id));
   const lines = 'SELECT account_id, party_id, debit_minor, credit_minor FROM journal_lines WHERE journal_entry_id = ?';

@@ -2,7 +2,7 @@ import { WAYS_TO_PAY } from '../../accounting-core/ways-to-pay.ts';
 import type { Whole } from '../../shared/whole.ts';
 import { replacedIn } from './instead.ts';
 import { type PayloadReader, readPayload } from './read-payload.ts';
-import type { OfflineSale } from './sale-terms.ts';
+import type { SaleToPost } from './sale-terms.ts';
 
 /**
  * The terms of a sale that a device pushed: what `salePayload` wrote, read back, so that the server posts the same
@@ -11,7 +11,7 @@ import type { OfflineSale } from './sale-terms.ts';
 export function saleFromPayload(
   payload: unknown,
   rateOf: (taxCode: string, date: string | undefined) => number | undefined,
-): OfflineSale {
+): SaleToPost {
   const sale = readPayload(payload);
   const version = sale.whole('calculation_version');
   const date = sale.day('sale_date');
@@ -71,5 +71,5 @@ export function saleFromPayload(
               cashAccountId: source.text('cash_account_id') ?? '',
             })),
           },
-  } satisfies Whole<OfflineSale, 'hasLineDiscounts' | 'pharmacyPolicy'>;
+  } satisfies Whole<SaleToPost, 'hasLineDiscounts' | 'pharmacyPolicy'>;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { type OfflineExpense, offlineExpense } from '../../../packages/database/offline/expense.ts';
-import { type OfflineJournal, offlineJournal } from '../../../packages/database/offline/journal.ts';
+import { type ExpenseToPost, offlineExpense } from '../../../packages/database/posting/expense.ts';
+import { type JournalToPost, offlineJournal } from '../../../packages/database/posting/journal.ts';
 import { idOf } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, rowCounts } from './till.ts';
 
@@ -26,7 +26,7 @@ const codeOf = (write: (book: ReturnType<typeof openTill>) => unknown, book = op
   }
 };
 
-test.each<[Partial<OfflineExpense>, string[], object]>([
+test.each<[Partial<ExpenseToPost>, string[], object]>([
   [{}, ['6900: 5000', '1000: -5000'], { payment_method: 'cash', expense_account_code: null, category: null }],
   [
     { paymentMethod: 'bank', expenseAccountCode: '6100', category: 'Rent' },
@@ -88,7 +88,7 @@ test('a journal is posted under the id and the order that it was written with', 
   });
 });
 
-test.each<[string, Partial<OfflineExpense>]>([
+test.each<[string, Partial<ExpenseToPost>]>([
   ['BAD_AMOUNT', { amountMinor: 0 }],
   ['BAD_AMOUNT', { amountMinor: Number.NaN }],
   ['SQLITE_CONSTRAINT_TRIGGER', { amountMinor: 0.5 }],
@@ -106,7 +106,7 @@ test.each<[string, (object | undefined)[]]>([
   ['CHART_MISSING', [cash, { ...equity, accountCode: '9998' }]],
   ['SQLITE_CONSTRAINT_TRIGGER', [cash, equity, { accountCode: '1010' }]],
 ])('%s: no journal is written (%#)', (code, lines) => {
-  expect(codeOf((book) => offlineJournal(book, { ...journal, lines } as OfflineJournal))).toBe(code);
+  expect(codeOf((book) => offlineJournal(book, { ...journal, lines } as JournalToPost))).toBe(code);
 });
 
 test('what comes again is posted once, and other terms under its id are refused', () => {
