@@ -4,7 +4,7 @@ import { availableParallelism, totalmem } from 'node:os';
 import { type Errand, isStranger, openLines } from './lines.ts';
 
 /** An errand that a clerk does: `begin` gets the port at which the clerk is asked. */
-export interface Order extends Errand {
+export interface ClerksErrand extends Errand {
   /** By which the same errand is known again: what took long once will take long the next time, too. */
   readonly what: string;
   /** When it came. */
@@ -20,13 +20,13 @@ export interface Order extends Errand {
 
 export interface Clerks {
   /** Has an errand done once it is its turn. False if too many of the same person's wait already. */
-  send(order: Order): boolean;
+  send(errand: ClerksErrand): boolean;
   /** It is to take no longer than some seconds. */
-  keepBrief(order: Order): void;
+  keepBrief(errand: ClerksErrand): void;
   /** The answer is there, so the clerk is free for the next. */
-  done(order: Order): void;
+  done(errand: ClerksErrand): void;
   /** The clerk answers no more. */
-  end(order: Order): void;
+  end(errand: ClerksErrand): void;
   close(): Promise<void>;
 }
 
@@ -43,7 +43,7 @@ interface Clerk {
   readonly child: ChildProcess;
   /** 0 until it can be asked. */
   port: number;
-  order: Order | undefined;
+  errand: ClerksErrand | undefined;
   since: number;
   /** After so long its errand is given up. */
   mostMs: number;
@@ -91,7 +91,7 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   const now = () => performance.now();
   /** How long each errand takes, by the last few times. */
   const known = new Map<string, number>();
-  const lines = openLines<Order>((order) => needed(order) > 0);
+  const lines = openLines<ClerksErrand>((errand) => needed(errand) > 0);
   /** Who last had the book of a business in hand, and so knows it. */
   const home = new Map<string, Clerk>();
   let hired = 0;
@@ -99,14 +99,14 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   let isClosed = false;
 
   const all = (is: (clerk: Clerk) => boolean) => [...clerks].filter(is);
-  const doing = (order: Order) => [...clerks].find((one) => one.order === order);
-  const isFree = ({ port, order }: Clerk) => port > 0 && !order;
+  const doing = (errand: ClerksErrand) => [...clerks].find((one) => one.errand === errand);
+  const isFree = ({ port, errand }: Clerk) => port > 0 && !errand;
 
   function hire(): void {
     hired += 1;
     const name = `clerk-${hired}`;
     const child = start(name);
-    const clerk: Clerk = { child, port: 0, order: undefined, since: now(), mostMs: LONGEST_MS, reason: '' };
+    const clerk: Clerk = { child, port: 0, errand: undefined, since: now(), mostMs: LONGEST_MS, reason: '' };
     clerks.add(clerk);
     child.on('message', (message) => {
       if (clerk.port > 0) hear(message);
@@ -117,13 +117,13 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     });
     const leave = () => {
       clerks.delete(clerk);
-      const { order, reason, port } = clerk;
+      const { errand, reason, port } = clerk;
       clearAfter(name, !isClosed && !reason);
       if (port === 0) restsUntil = now() + REST_MS;
-      if (order) {
-        console.error(`A clerk ended over ${order.what}${reason && `: ${reason}`}.`);
-        release(clerk, order, KNOWN_MS);
-        order.fail(reason.startsWith(TOO_MUCH));
+      if (errand) {
+        console.error(`A clerk ended over ${errand.what}${reason && `: ${reason}`}.`);
+        release(clerk, errand, KNOWN_MS);
+        errand.fail(reason.startsWith(TOO_MUCH));
       }
       letNext();
     };
@@ -136,27 +136,27 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
   }
 
   /** How many clerks must do nothing long before this may begin. However many sign in, they take no place of what is long. */
-  function needed(order: Order): number {
-    if (isStranger(order)) return 0;
-    const { what, size, business, isWrite } = order;
+  function needed(errand: ClerksErrand): number {
+    if (isStranger(errand)) return 0;
+    const { what, size, business, isWrite } = errand;
     const ms = known.get(what) ?? (size ? KNOWN_MS : 0);
     if (size === 'whole books' || ms > KNOWN_MS) return NEEDED.long;
     // A book has one writer, and whoever comes beside it waits with their clerk.
     const waits =
-      isWrite && all(({ order: one }) => !!one?.isWrite && one !== order && one.business === business).length > 0;
+      isWrite && all(({ errand: one }) => !!one?.isWrite && one !== errand && one.business === business).length > 0;
     return size === 'much' || ms > LONG_MS || waits ? NEEDED.perhapsLong : 0;
   }
-  const isLong = ({ order, since }: Clerk) =>
-    !!order && !isStranger(order) && (needed(order) > 0 || now() - since > LONG_MS);
+  const isLong = ({ errand, since }: Clerk) =>
+    !!errand && !isStranger(errand) && (needed(errand) > 0 || now() - since > LONG_MS);
   /** Whether it may begin, with so many clerks. As long as there are fewer than needed, all must be there for it. */
-  const fits = (order: Order, there = all(({ port }) => port > 0).length) =>
-    there - all(isLong).length >= Math.min(needed(order), there);
+  const fits = (errand: ClerksErrand, there = all(({ port }) => port > 0).length) =>
+    there - all(isLong).length >= Math.min(needed(errand), there);
 
   /** Hires one more if too few are there for what is short, or somebody has waited. */
   function keep(): void {
     const isFull = clerks.size === MOST || all(({ port }) => port === 0).length > 0;
     if (isClosed || isFull || now() < restsUntil) return;
-    const isLate = (order: Order) => now() - order.since > LATE_MS && fits(order, MOST);
+    const isLate = (errand: ClerksErrand) => now() - errand.since > LATE_MS && fits(errand, MOST);
     if (all((one) => !isLong(one)).length >= READY && !lines.hasNext(isLate)) return;
     try {
       hire();
@@ -168,40 +168,40 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   function letNext(): void {
     while (all(isFree).length > 0) {
-      const order = lines.next((one) => fits(one));
-      if (!order) break;
+      const errand = lines.next((one) => fits(one));
+      if (!errand) break;
       // What it was to be asked with may be dropped already.
-      if (isOver(order)) lines.end(order, 0);
-      else give(order);
+      if (isOver(errand)) lines.end(errand, 0);
+      else give(errand);
     }
   }
 
-  function give(order: Order): void {
+  function give(errand: ClerksErrand): void {
     const free = all(isFree).sort(bySince);
-    const clerk = free.find((one) => one === home.get(order.business)) ?? (free[0] as Clerk);
+    const clerk = free.find((one) => one === home.get(errand.business)) ?? (free[0] as Clerk);
     if (home.size > MOST_KNOWN) home.clear();
-    home.set(order.business, clerk);
-    clerk.order = order;
+    home.set(errand.business, clerk);
+    clerk.errand = errand;
     clerk.since = now();
     clerk.mostMs = LONGEST_MS;
     try {
-      order.begin(clerk.port);
+      errand.begin(clerk.port);
     } catch (error) {
       // Something about it can't be sent on. The clerk has heard nothing of it.
       console.error(error);
-      release(clerk, order);
-      order.fail(false);
+      release(clerk, errand);
+      errand.fail(false);
     }
   }
 
-  function release(clerk: Clerk, order: Order, atLeast = 0): void {
-    clerk.order = undefined;
+  function release(clerk: Clerk, errand: ClerksErrand, atLeast = 0): void {
+    clerk.errand = undefined;
     const took = Math.max(now() - clerk.since, atLeast);
     // One sale that was slow, by another's fault, makes none of the next wait among backups.
     if (known.size > MOST_KNOWN) known.clear();
-    known.set(order.what, ((known.get(order.what) ?? 0) * 3 + took) / 4);
+    known.set(errand.what, ((known.get(errand.what) ?? 0) * 3 + took) / 4);
     clerk.since = now();
-    lines.end(order, took);
+    lines.end(errand, took);
   }
 
   function end(clerk: Clerk, reason: string): void {
@@ -212,10 +212,10 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 
   const look = setInterval(() => {
     for (const clerk of clerks) {
-      const { order, since, port, child } = clerk;
+      const { errand, since, port, child } = clerk;
       const took = now() - since;
-      if (order) {
-        if (took > LONG_MS) lines.letPass(order);
+      if (errand) {
+        if (took > LONG_MS) lines.letPass(errand);
         if (took > clerk.mostMs) end(clerk, `${TOO_MUCH} time`);
         if (took > LONG_MS && memoryOf(child) > MOST_MEMORY) end(clerk, `${TOO_MUCH} memory`);
       } else if (port > 0 && took > UNUSED_MS && clerks.size > READY) {
@@ -229,33 +229,33 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
     lines.drop(isOver);
     letNext();
     keep();
-    const stuck = all(({ order, since }) => order !== undefined && now() - since > GIVES_WAY_MS);
+    const stuck = all(({ errand, since }) => errand !== undefined && now() - since > GIVES_WAY_MS);
     // The last to begin loses the least.
     const last = stuck.sort(bySince)[MOST - 1];
-    if (last && lines.hasNext((order) => fits(order, MOST))) end(last, `${TOO_MUCH} time while others waited`);
+    if (last && lines.hasNext((errand) => fits(errand, MOST))) end(last, `${TOO_MUCH} time while others waited`);
   }, LOOK_MS);
 
   keep();
   return {
-    send(order) {
-      const isTaken = lines.add(order);
+    send(errand) {
+      const isTaken = lines.add(errand);
       // Whoever waited before still does: among thousands, each would have all looked at anew.
-      if (isTaken && fits(order)) letNext();
+      if (isTaken && fits(errand)) letNext();
       return isTaken;
     },
-    keepBrief(order) {
-      const clerk = doing(order);
+    keepBrief(errand) {
+      const clerk = doing(errand);
       if (clerk) clerk.mostMs = BRIEF_MS;
     },
-    done(order) {
-      const clerk = doing(order);
-      if (clerk) release(clerk, order);
+    done(errand) {
+      const clerk = doing(errand);
+      if (clerk) release(clerk, errand);
       letNext();
     },
-    end(order) {
-      const clerk = doing(order);
+    end(errand) {
+      const clerk = doing(errand);
       // It may have ended by itself, which is noted of its book.
-      setTimeout(() => clerk?.order === order && end(clerk, 'it answered no more'), REST_MS);
+      setTimeout(() => clerk?.errand === errand && end(clerk, 'it answered no more'), REST_MS);
     },
     async close() {
       isClosed = true;
@@ -271,9 +271,9 @@ export function openClerks({ start, clearAfter, hear }: ClerkTerms): Clerks {
 }
 
 /** Whether nobody waits for it any more. Then it is told that no answer will come. */
-function isOver(order: Order): boolean {
-  const isGone = order.isGone();
-  if (isGone) order.fail(false);
+function isOver(errand: ClerksErrand): boolean {
+  const isGone = errand.isGone();
+  if (isGone) errand.fail(false);
   return isGone;
 }
 

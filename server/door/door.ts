@@ -30,7 +30,7 @@ import { type News, wake } from '../ledger/sync/listeners.ts';
 import { openDataFolder } from '../store/data-folder.ts';
 import { createPeople, type People } from '../store/people.ts';
 import { clearAfter, workplaceOf } from '../store/workplace.ts';
-import { type Order, openClerks } from './clerks.ts';
+import { type ClerksErrand, openClerks } from './clerks.ts';
 import { type Held, openHold } from './hold.ts';
 import { GUESTS, isStranger, STRANGERS } from './lines.ts';
 
@@ -62,7 +62,8 @@ const LARGE_BOOK = 16 * 1024 ** 2;
 
 /**
  * The process that people reach. It takes requests in, has clerks do them one at a time, and gives out the answers; it opens no
- * book. So it is there for all, whatever happens to a clerk.
+ * book. So it is there for all, whatever happens to a clerk. `hold.ts` keeps what is sent until it is whole, `lines.ts` settles whose
+ * turn it is, `clerks.ts` has the processes that do it.
  */
 export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, startClerk }: DoorOptions) {
   const folder = openDataFolder(dataDir);
@@ -142,7 +143,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, sta
   });
 
   /** What tells how long a request may take before anybody has done it. */
-  async function sizeOf({ headers }: FastifyRequest, { business }: Caller, body?: Held): Promise<Order['size']> {
+  async function sizeOf({ headers }: FastifyRequest, { business }: Caller, body?: Held): Promise<ClerksErrand['size']> {
     // Of what may be longer than a list, there are only whole books.
     if (body && body.length > LISTS) return 'whole books';
     if (body && (body.length > MUCH || (headers['content-encoding'] === 'gzip' && (await isMuch(body))))) return 'much';
@@ -151,7 +152,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, sta
   }
 
   /** Has a clerk answer once it is this request's turn. */
-  function pass({ raw, params }: FastifyRequest, caller: Caller, size: Order['size'], body?: Held | 'first') {
+  function pass({ raw, params }: FastifyRequest, caller: Caller, size: ClerksErrand['size'], body?: Held | 'first') {
     const { method = '', url = '' } = raw;
     const giveUp = () => raw.socket.destroy();
     // As the router reads the address: written otherwise, it is still the same.
@@ -159,7 +160,7 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, sta
     const what = `${body === 'first' ? body : method} ${path} of ${caller.business}`;
     const isWrite = body !== 'first' && !['GET', 'HEAD', 'OPTIONS'].includes(method);
     return new Promise<Told>((resolve, reject) => {
-      const order: Order = {
+      const errand: ClerksErrand = {
         ...{ ...caller, isWrite, what, size, since: performance.now() },
         isGone: () => raw.socket.destroyed,
         begin(port) {
@@ -169,28 +170,28 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, sta
               const held = await hold.take(told, caller.person, Number.POSITIVE_INFINITY, giveUp);
               // Refused before all of it was sent, the rest would lie in its open file.
               if (!question.writableFinished) question.destroy();
-              clerks.done(order);
+              clerks.done(errand);
               resolve({ status: told.statusCode ?? 500, headers: withoutLine(told.headers), held });
             } catch (error) {
               // Otherwise it is here that the answer has no room, and the clerk did its part.
-              if (told.destroyed && !told.complete) return clerks.end(order);
+              if (told.destroyed && !told.complete) return clerks.end(errand);
               told.destroy();
-              clerks.done(order);
+              clerks.done(errand);
               reject(error);
             }
           });
-          question.on('information', () => clerks.keepBrief(order));
-          question.on('error', () => clerks.end(order));
+          question.on('information', () => clerks.keepBrief(errand));
+          question.on('error', () => clerks.end(errand));
           const content = typeof body === 'object' ? body.content() : undefined;
           if (content instanceof Readable) pipeline(content, question, () => {});
           else question.end(content);
         },
         fail(isTooMuch) {
-          const refusal = isTooMuch ? tooMuch(503) : brokenOff(isWrite && !isStranger(order));
+          const refusal = isTooMuch ? tooMuch(503) : brokenOff(isWrite && !isStranger(errand));
           reject(raw.socket.destroyed ? GONE : refusal);
         },
       };
-      if (!clerks.send(order)) reject(tooMuch(429));
+      if (!clerks.send(errand)) reject(tooMuch(429));
     });
   }
 
@@ -233,7 +234,7 @@ interface Told {
   readonly held: Held;
 }
 
-type Caller = Pick<Order, 'business' | 'person'>;
+type Caller = Pick<ClerksErrand, 'business' | 'person'>;
 
 /** Packed, a hundred entries of a thousand lines are as short as a sale. */
 const isMuch = (packed: Held): Promise<boolean> =>

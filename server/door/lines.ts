@@ -1,4 +1,4 @@
-/** What somebody asks for, while it waits for a clerk or is in hand. */
+/** A request, while it waits for a clerk or is in hand. */
 export interface Errand {
   /** The business whose book it needs; of whoever isn't signed in, `GUESTS` or `STRANGERS`. */
   readonly business: string;

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { type Order, openClerks } from '../../../server/door/clerks.ts';
+import { type ClerksErrand, openClerks } from '../../../server/door/clerks.ts';
 import { STRANGERS } from '../../../server/door/lines.ts';
 
 /** A process that is asked at port 1, or one for which the system had no room. */
@@ -23,16 +23,16 @@ test('neither a process that the system refuses nor a request that can not be se
   onTestFinished(clerks.close);
   const ask = (person: string, begin: () => void) =>
     new Promise<string>((resolve) => {
-      const order = {
+      const errand = {
         ...{ business: 'shop', person, isWrite: true, what: 'sale', since: performance.now(), isGone: () => false },
         begin() {
           begin();
-          clerks.done(order);
+          clerks.done(errand);
           resolve('done');
         },
         fail: () => resolve('failed'),
       };
-      clerks.send(order);
+      clerks.send(errand);
     });
   const unsendable = () => {
     throw new Error('a header that no request may have');
@@ -53,13 +53,13 @@ test('a clerk that takes too long over something brief is ended, and the next re
   onTestFinished(clerks.close);
   const failed: string[] = [];
   const ask = (what: string, isBrief: boolean) => {
-    const order = {
+    const errand = {
       ...{ business: 'shop', person: what, isWrite: false, what, since: performance.now(), isGone: () => false },
-      begin: () => isBrief && setImmediate(() => clerks.keepBrief(order)),
+      begin: () => isBrief && setImmediate(() => clerks.keepBrief(errand)),
       fail: () => failed.push(what),
     };
-    clerks.send(order);
-    return order;
+    clerks.send(errand);
+    return errand;
   };
   const first = ask('brief', true);
   await vi.advanceTimersByTimeAsync(1000);
@@ -99,21 +99,21 @@ async function openSmallest() {
       const since = performance.now();
       const end = () => resolve(performance.now() - since);
       const isWrite = /sale|push|list/.test(what);
-      const order = {
+      const errand = {
         ...{ business, person, isWrite, what: `${what} of ${business}`, since, isGone: () => false, ...terms },
         begin() {
           setTimeout(() => {
-            clerks.done(order);
+            clerks.done(errand);
             end();
           }, ms);
         },
         fail: end,
       };
-      clerks.send(order);
+      clerks.send(errand);
     });
   return { ask, endOne: () => working.shift()?.emit('exit') };
 }
-type Terms = Partial<Pick<Order, 'business' | 'person' | 'size'>>;
+type Terms = Partial<Pick<ClerksErrand, 'business' | 'person' | 'size'>>;
 type Smallest = Awaited<ReturnType<typeof openSmallest>>;
 
 test('on the smallest machine, too, nobody waits for their own backup, and after a quiet while it is made again', async () => {
