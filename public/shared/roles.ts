@@ -38,6 +38,12 @@ export const worksAtCounter = oneOf('cashier');
 /** How much of a bill they may take off as long as the business hasn't said: hundredths of a percent. */
 export const USUAL_DISCOUNT_BPS = 1_000;
 
+/** What they read at every till when a bill on account would go over the customer's limit; 0 where nobody has set one. */
+export const overLimitAtCounter = (limitMinor: bigint): string =>
+  limitMinor === 0n
+    ? 'This customer has no credit limit yet. Ask a manager to set one, or take payment.'
+    : 'This is over the credit limit. Take payment, or have a manager raise the limit on the customer’s page and complete this bill then.';
+
 /** Sees what there is in stock. */
 export const seesStock = oneOf('owner', 'admin', 'manager', 'cashier', 'employee', 'viewer');
 

@@ -2,6 +2,7 @@ import { divRound } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import type { ExactMoney } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
+import { overLimitAtCounter } from '../../shared/roles.ts';
 import type { Party } from '../../shared/shell-records.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
@@ -49,7 +50,6 @@ const NOTES: Readonly<Record<string, readonly bigint[]>> = {
 
 export const UNKNOWN_BALANCE = 'Customer balance unavailable until this customer has synced';
 const NO_LIMIT = 'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.';
-const NO_LIMIT_AT_COUNTER = 'This customer has no credit limit yet. Ask a manager to set one, or take payment.';
 
 export const posMoney: PosMoney = {
   minor(value) {
@@ -75,10 +75,8 @@ export const posMoney: PosMoney = {
 
   refusal({ over, limit }, isCounterRole) {
     if (!over) return null;
-    if (limit === 0n) return isCounterRole ? NO_LIMIT_AT_COUNTER : NO_LIMIT;
-    return isCounterRole
-      ? 'This is over the credit limit. Take payment, or have a manager raise the limit on the customer’s page and complete this bill then.'
-      : null;
+    if (isCounterRole) return overLimitAtCounter(limit);
+    return limit === 0n ? NO_LIMIT : null;
   },
 
   tenders(total, money, currency) {

@@ -11,7 +11,7 @@ import {
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
-import { USUAL_DISCOUNT_BPS, worksAtCounter } from '../../../public/shared/roles.ts';
+import { overLimitAtCounter, USUAL_DISCOUNT_BPS, worksAtCounter } from '../../../public/shared/roles.ts';
 import { storedSetting } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -23,7 +23,8 @@ import { taxRuleOn } from '../tax/tax-rates.ts';
 
 /**
  * Holds whoever sells at the counter to the business's limits, where they name the prices: in a sale or a customer's order. Bills
- * for what was agreed on before are asked only where something more comes off. A new lower price is a discount, too.
+ * for what was agreed on before are asked only where something more comes off. A new lower price is a discount, too. The owner's till
+ * has the same limits for discounts and costs in `counter-policy.ts`.
  */
 export function checkCounterLimits(call: LedgerCall, sale: SaleToPost, hasNewPrices: boolean): void {
   if (!worksAtCounter(call.session?.role)) return;
@@ -118,19 +119,13 @@ function lowestRate({ book }: LedgerCall, serviceId: string, since: string): num
   return Math.min(Number(service[price]), ...before.map((row) => Number(row.price)));
 }
 
-/** A customer gets no more credit at the counter than the owner's own till gives. */
+/** A customer gets no more credit at the counter than the owner's own till gives, which `shell-pos-money.ts` tests. */
 export function checkCounterCredit(call: LedgerCall, customerId: string | null | undefined, owedMinor: number): void {
   if (!customerId || !worksAtCounter(call.session?.role)) return;
   const owed = BigInt(owedMinor);
   const limit = BigInt(String(findMaster(call, 'party', customerId)?.credit_limit_minor ?? 0));
   if (owed <= 0n || owedByCustomer(call, customerId) + owed <= limit) return;
-  refuse(
-    409,
-    'CREDIT_LIMIT',
-    limit === 0n
-      ? 'This customer has no credit limit yet. Ask a manager to set one, or take payment.'
-      : 'This is over the credit limit. Take payment, or have a manager raise the limit on the customer’s page and complete this bill then.',
-  );
+  refuse(409, 'CREDIT_LIMIT', overLimitAtCounter(limit));
 }
 
 const belowCost = (phrase: Phrase): never => refuse(409, 'BELOW_COST', phrase);
