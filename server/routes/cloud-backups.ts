@@ -15,7 +15,7 @@ import { isWholeBackup, makeBackup } from '../ledger/backup/backup-file.ts';
 
 /**
  * How many whole ones are kept of each origin. Counted apart, so that seven manual ones don't push out a week of automatic ones; one
- * that isn't whole goes once so many newer ones are.
+ * that isn't whole goes once so many newer ones are. `public/modules/settings/backup.ts` tells people this number in words.
  */
 const KEPT = 7;
 /** How many bytes at the beginning of a packed backup say what it is. */

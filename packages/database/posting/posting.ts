@@ -33,8 +33,12 @@ export type Book = Pick<LocalBook, 'identity' | 'raw'>;
  * ```
  *
  * Amounts and quantities are read by `exact-amounts.ts`, entries posted by `post-entry.ts`, accounts found by
- * `accounts.ts`, stock is counted by `stock-on-hand.ts`; `read-payload.ts` reads the terms back from a document that
- * was pushed.
+ * `accounts.ts`, stock is counted by `stock-on-hand.ts`.
+ *
+ * A writer that would be too long for one file has others named after it. `sale.ts` goes through them in this order: `sale-terms.ts`
+ * is what a screen or a pushed document states, `sale-pricing.ts` what it comes to, `sale-lines.ts` what is sold at which cost,
+ * `sale-posting.ts` its rows and its entries. `sale-payload.ts` is what the server is sent, and `sale-from-payload.ts` makes the
+ * terms of it there.
  */
 export interface Posting extends Book {
   /** 1 until the server's own record replaces the document; as the book's columns have it. */

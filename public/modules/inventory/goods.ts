@@ -67,6 +67,7 @@ export function chosenGoods(goods: readonly Goods[], choice: GoodsChoice, curren
   return keyed.map(({ item }) => item);
 }
 
+/** As the server's filter `stock` has it (`server/ledger/products.ts`), for lists without a connection. */
 function isAtLevel({ stock, minimum }: Goods, level = ''): boolean {
   if (level === 'out') return stock <= 0n;
   return level !== 'low' || (stock > 0n && stock <= minimum);

@@ -34,7 +34,7 @@ interface SuggestionOptions {
   money(minor: bigint): string;
 }
 
-/** By how many days a line and its entry may differ. */
+/** By how many days a line and its entry may differ, for people to choose. `suggestMatches` on the server goes by it. */
 const WINDOWS: readonly (readonly [days: string, label: string])[] = [
   ['0', 'Same day'],
   ['3', 'Up to 3 days'],

@@ -7,7 +7,7 @@ import type { SettingsCard, SettingsDesk } from './card.ts';
 import { saveButton, settingField } from './fields.ts';
 import { serveSettings } from './form.ts';
 
-/** Of the longer side, in pixels: what a letterhead shows. */
+/** Of the longer side, in pixels: what a letterhead shows. How long its text may be stands in `server/business/settings-fields.ts`. */
 const LOGO_SIZE = 200;
 
 /** What the papers of the business say about it, and how customers pay. */

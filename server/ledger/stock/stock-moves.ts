@@ -30,7 +30,10 @@ interface MoveSource {
   readonly isDelivered?: boolean;
 }
 
-/** Writes the movements of a document under the ids that devices give to the same ones: its own, and the line's place. */
+/**
+ * Writes the movements of a document under the ids that devices give to the same ones: its own, and the line's place. What they cost is
+ * put right by `settleMoves`, at the end of the transaction.
+ */
 export function moveStock(call: LedgerCall, source: MoveSource, moves: readonly StockMove[]): void {
   const { book, tenant } = call;
   const hlc = stamp(call);
@@ -67,7 +70,7 @@ export function publishMovements(call: LedgerCall, sourceType: string, id: strin
 }
 
 /** A product with what one of it costs at present, as sales take it. */
-export interface Goods {
+interface CostedProduct {
   readonly name: string;
   readonly isCounted: boolean;
   readonly unitCostMinor: number;
@@ -75,7 +78,7 @@ export interface Goods {
   readonly isPriced: boolean;
 }
 
-export function readGoods({ book, tenant }: LedgerCall, productId: string): Goods {
+export function readGoods({ book, tenant }: LedgerCall, productId: string): CostedProduct {
   const row = book.get(
     `SELECT p.name, p.track_stock, p.cost_price_minor > 0 AS is_priced,
        COALESCE(c.cached_unit_cost, p.cost_price_minor, 0) AS cost FROM products p
