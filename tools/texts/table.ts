@@ -1,9 +1,14 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import type { Translated } from '../../public/shared/languages.ts';
+import { languages, type Translated } from '../../public/shared/languages.ts';
+
+export type Code = Translated;
+
+const PLACES: Readonly<Record<Code, number>> = { ur: 1, ar: 2, pa: 3, ps: 4, sd: 5 };
 
 /** The languages into which Zarlen is translated, in the order in which they stand beside a text. */
-export const CODES = ['ur', 'ar', 'pa', 'ps', 'sd'] as const satisfies readonly Translated[];
-export type Code = Translated;
+export const CODES: readonly Code[] = languages
+  .flatMap(({ code }) => (code === 'en' ? [] : [code]))
+  .sort((one, other) => PLACES[one] - PLACES[other]);
 
 /** A text of the screens, with the languages that have it. */
 export interface Row {

@@ -14,6 +14,8 @@ import type { Settings } from '../../core/state.ts';
  *       };
  *     },
  *   };
+ *
+ * What a card saves has its line in `server/business/settings-fields.ts`.
  */
 export interface SettingsCard {
   /** By its words and the id the card finds its section, see `settings-hub/groups.ts`. Without one it brings its own. */
