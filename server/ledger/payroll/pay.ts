@@ -12,7 +12,7 @@ export const PAY_BASES = ['period', 'calendar_period', 'daily', 'hourly'] as con
  */
 export type PayBasis = (typeof PAY_BASES)[number];
 
-/** What was agreed from a day on. */
+/** What was agreed from a day on. Each amount is typed, none follows from another: `public/modules/payroll/compensation.ts`. */
 export interface PayTerms extends HeldTerms {
   readonly basis: PayBasis;
   readonly base: bigint;
