@@ -33,6 +33,7 @@ export function openForms(sections: readonly Section[], more: ReturnType<Section
     saySaved: async (phrase: Phrase) => toast(phrase),
     newUid: () => uid(++ids),
     taxRegistrationOn: () => 'registered',
+    taxCountryToday: () => 'PK',
     moduleIsEnabled: () => true,
     ...more,
   });
