@@ -126,3 +126,20 @@ test('without a connection a sale is entered rightly from the list, and is so on
   await page.context().setOffline(false);
   await expect.poll(() => balances(owner, '1000', '1100', '4000')).toEqual(['20.00', '1180.00', '-1200.00']);
 });
+
+test('a purchase that never was is taken back on its own page, as a sale is', async ({ shop }) => {
+  const { id: supplier_id } = await shop.owner.post('/suppliers', { name: 'Ravi Mills' });
+  const { id: product_id } = await shop.owner.post('/products', { name: 'Rice' });
+  const items = [{ product_id, qty: '10', unit_cost: '50' }];
+  const { id } = await shop.owner.post('/purchases', { supplier_id, items });
+  const page = await shop.open({ width: 360, touch: true });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate((id) => {
+    location.hash = `#/purchases?id=${id}`;
+  }, id);
+  await page.getByRole('button', { name: 'Reverse purchase' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Reverse', exact: true }).click();
+  await page.getByRole('button', { name: 'Done' }).click();
+  await page.getByRole('button', { name: 'Reverse purchase' }).waitFor({ state: 'detached' });
+  expect(await shop.owner.get(`/purchases/${id}`)).toMatchObject({ status: 'void' });
+});

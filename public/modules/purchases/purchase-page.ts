@@ -10,6 +10,7 @@ import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { fmt, html, safeHtml, showServerWarnings } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import {
   bindReviewedDocumentActions,
   type DocumentContent,
@@ -17,6 +18,7 @@ import {
 } from '../../services/merchant-document-actions.ts';
 import { purchaseDocumentContent } from '../../services/papers/purchase-document.ts';
 import { reportSources } from '../../services/report-document-access.ts';
+import { openPurchaseReversalReview } from '../../services/reviews/purchase-reversal-review.ts';
 import { dueBadge } from '../sales/sale-states.ts';
 
 /** One posted purchase, as a sale is shown. */
@@ -25,14 +27,16 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
   if (!isDocumentId(id)) throw new Error('There is no such purchase.');
   const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);
   const purchase = await read();
-  const { supplier_id: supplier, supplier_bill_no, status, stands_alone } = fieldsOf(purchase);
+  const { bill_no, currency, supplier_id: supplier, supplier_bill_no, status, stands_alone } = fieldsOf(purchase);
   const billNo = String(supplier_bill_no ?? '');
   const enterBillNo = actionButton('bill-no', billNo ? 'Change number' : "Enter the supplier's number", {
     icon: 'edit',
     posts: '/purchases/:id/supplier-bill',
   });
   const isReplaceable = status === 'posted' && supplier && stands_alone === true;
-  const rightly = actionButton('rightly', 'Enter it rightly', { posts: '/purchases/:id/reverse' });
+  const corrections =
+    (status === 'posted' ? actionButton('reverse', 'Reverse purchase', { posts: '/purchases/:id/reverse' }) : '') +
+    (isReplaceable ? actionButton('rightly', 'Enter it rightly', { posts: '/purchases/:id/reverse' }) : '');
   const ledger = html`<a class="btn" href="#/suppliers?id=${String(supplier)}">${inMarkup('Open supplier ledger')}</a>`;
   const paper = purchaseDocumentContent(purchase, id);
   root.innerHTML = html`<section class="card dialog">
@@ -41,7 +45,7 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
     ${safeHtml(totalsMarkup(fieldsOf(purchase), paper) + reviewedDocumentActions('Print purchase'))}
     <div class="toolbar"><span>${inMarkup('Supplier invoice number')}: ${billNo ? ownText(billNo) : '—'}</span>
       ${safeHtml(status === 'void' ? '' : enterBillNo)}</div>
-    <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : '') + (isReplaceable ? rightly : ''))}</div>
+    <div class="toolbar">${safeHtml(actionButton('back', 'Back') + (supplier ? ledger : '') + corrections)}</div>
   </section>`;
   lineTable(paper).draw(part(root, '[data-lines]'), {
     rows: paper.rows.map((cells, at) => ({ id: String(at), cells: cells.map(String) })),
@@ -73,6 +77,14 @@ export async function purchaseDetailPage(page: Page, id: string): Promise<void> 
         },
       });
     },
+    reverse: () =>
+      openPurchaseReversalReview(
+        {
+          ...{ source_id: id, source_reference: String(bill_no), action: 'reverse' },
+          ...{ date: fiscalToday(), currency: String(currency) },
+        },
+        { after: page.redraw },
+      ),
     rightly: () => location.assign(`#/purchases?replaces=${encodeURIComponent(id)}`),
     back: () => leaveRecord('#/purchases'),
   });
