@@ -1,10 +1,13 @@
 /** The most characters of a text that comes from a device. Nobody types as many: it is there for what would fill the disk. */
 export const LONGEST_TEXT = 10_000;
 
-/** Of these the books take fewer, by the names under which devices send them. Codes aren't here: a shorter one means another thing. */
+/** The most characters that the name of goods, a customer or a supplier may have, wherever it is typed, imported or sent. */
+export const LONGEST_NAME = 200;
+
+/** Where the books take fewer, by the names under which devices send them. Codes aren't here: a shorter one means another thing. */
 const SHORTER: Readonly<Record<string, number>> = {
-  name: 200,
-  display_name: 200,
+  name: LONGEST_NAME,
+  display_name: LONGEST_NAME,
   job_title: 120,
   address: 500,
   category_name: 500,

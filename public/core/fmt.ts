@@ -9,7 +9,8 @@ export type Amount = string | number | bigint | null | undefined;
 
 /**
  * Writes values for the eye. Figures look the same on every page, device and paper, as the application's languages write them
- * where it is used: 1,234.50, and below zero -1,234.50. Nothing here throws, and money is never rounded.
+ * where it is used: 1,234.50, and below zero -1,234.50. `groupThousands` sets the commas, for the server, too. Nothing here throws,
+ * and money is never rounded.
  */
 export const fmt = { money, amount, num, qty, date, time, moment, esc };
 

@@ -25,6 +25,7 @@ declare module 'fastify' {
 
 /** A smaller answer fits into the first packets as it is. */
 const COMPRESSED_FROM = 1024;
+/** How much one request may bring, unless its route names a `bodyLimit`. */
 const BODY_LIMIT = 2 * 1024 * 1024;
 /** Between two steps of something long, for those who came meanwhile. */
 const LETS_PASS_MS = 20;

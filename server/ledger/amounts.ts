@@ -3,6 +3,7 @@ import { exponentOf } from '../../packages/shared/currency.ts';
 import { decimalParts, writeDecimal } from '../../packages/shared/decimal.ts';
 import { largestTyped } from '../../packages/shared/largest-amount.ts';
 import { MoneyValue } from '../../packages/shared/money.ts';
+import { groupThousands } from '../../public/shared/group-thousands.ts';
 import { Misfit } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Reader } from '../http/route.ts';
@@ -14,9 +15,7 @@ export const majorText = ({ tenant }: Pick<LedgerCall, 'tenant'>, minor: bigint 
 
 /** For sentences that people read: "PKR 1,500.00". */
 export const moneyText = (call: Pick<LedgerCall, 'tenant'>, minor: bigint | number | string): string =>
-  `${call.tenant.currency} ${grouped(majorText(call, minor))}`;
-
-export const grouped = (amount: string): string => amount.replace(/\B(?=(?:\d{3})+(?!\d))(?<!\.\d*)/g, ',');
+  `${call.tenant.currency} ${groupThousands(majorText(call, minor))}`;
 
 /** Writes the amounts of long lists as `majorText` does, and asks for the decimals of the currency once. */
 export function moneyWriter({ tenant }: Pick<LedgerCall, 'tenant'>): (minor: unknown) => string {

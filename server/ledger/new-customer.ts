@@ -1,9 +1,10 @@
+import { LONGEST_NAME } from '../../packages/shared/text-lengths.ts';
 import { emptyOr, optional, record, text } from '../http/read.ts';
 import type { LedgerCall } from './feed.ts';
 import { createMaster, findMaster } from './masters.ts';
 
 /** How a request for work, such as a booking, names a customer who isn't in the list yet, beside the id that it gives them. */
-export const newCustomer = optional(record({ name: text(200, { min: 1 }), phone: emptyOr(text(40)) }));
+export const newCustomer = optional(record({ name: text(LONGEST_NAME, { min: 1 }), phone: emptyOr(text(40)) }));
 
 interface ForCustomer {
   readonly customer_id: string;

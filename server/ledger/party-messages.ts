@@ -1,6 +1,7 @@
+import { groupThousands } from '../../public/shared/group-thousands.ts';
 import type { LanguageCode } from '../../public/shared/languages.ts';
 import { refuse } from '../http/refusal.ts';
-import { grouped, minorOf, moneyText } from './amounts.ts';
+import { minorOf, moneyText } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
 import { readDues } from './money/collections.ts';
 import { type PartyType, partyHistory, readParty } from './parties.ts';
@@ -40,7 +41,7 @@ export const writeMessage = (call: LedgerCall, write: Writer, account: Account, 
 function statement(call: LedgerCall, account: Account, letter: Letter): string {
   const { history, name } = account;
   const lines = history.rows.map(({ date, receipt_no, reference, memo, debit, credit }) => {
-    const amount = /[1-9]/.test(debit) ? `+${grouped(debit)}` : `-${grouped(credit)}`;
+    const amount = /[1-9]/.test(debit) ? `+${groupThousands(debit)}` : `-${groupThousands(credit)}`;
     return letter.line(letter.day(date), String(receipt_no || reference || memo || '—'), amount);
   });
   const latest = lines.slice(-MOST_LINES);

@@ -1,4 +1,5 @@
 import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
+import { LONGEST_NAME } from '../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { canBecome, firstLimit, SETTLED } from '../../public/shared/old-debt.ts';
 import { checkPolicy, ENTER_OPENINGS } from '../business/access.ts';
@@ -40,7 +41,7 @@ const days: Reader<number> = (value) => {
 };
 
 const contact = {
-  name: text(200, { min: 1 }),
+  name: text(LONGEST_NAME, { min: 1 }),
   ...ofContacts((field) => emptyOr(text(CONTACT_FIELDS[field].most))),
   /** Refuses a party that is there already under another id. */
   duplicate_check: optional(flag),
@@ -58,7 +59,7 @@ const profile = record({
 });
 
 const likeness = record({
-  name: optional(text(200)),
+  name: optional(text(LONGEST_NAME)),
   email: optional(text(254)),
   phone: optional(text(40)),
   exclude_id: optional(id),

@@ -1,6 +1,7 @@
 import { TAX_CLASSES } from '../../packages/accounting-core/offline-sales-context.ts';
 import { qtyToScaled, quantityText } from '../../packages/database/posting/exact-amounts.ts';
 import { ITEM_FIELDS, ITEM_TEXTS, ofItemTexts } from '../../packages/shared/item-fields.ts';
+import { LONGEST_NAME } from '../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { writeSellableItem } from '../../public/shared/stock-lines.ts';
 import { checkAccess } from '../business/access.ts';
@@ -79,7 +80,7 @@ function countable(call: ReadCall, placeId: string, day: string) {
 }
 
 const terms = {
-  name: text(200, { min: 1 }),
+  name: text(LONGEST_NAME, { min: 1 }),
   ...ofItemTexts((field) => emptyOr(text(ITEM_FIELDS[field].most))),
   category_id: emptyOr(id),
   tax_class: optional(oneOf(...TAX_CLASSES)),

@@ -46,7 +46,10 @@ export interface SaleDocumentLineTotals {
   totalMinor: bigint;
 }
 
-/** Prices a sale of calculation version 2: discounts on lines and document, prices with or without their tax. */
+/**
+ * Prices a sale of calculation version 2: discounts on lines and document, prices with or without their tax.
+ * The total is never rounded to coins, so "Round off" at the till is always 0 (`quote` in `shell-calc.ts`).
+ */
 export function calculateSaleDocument(document: SaleDocument): SaleDocumentTotals {
   const { lines, discountMinor: documentDiscount = 0n } = document;
   const priced = calculateSale({

@@ -1,3 +1,4 @@
+import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -36,7 +37,7 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
         <div data-known>${safeHtml(list)}</div>
         <label class="check"><input type="checkbox" name="is_new_customer" ${isFirst}><span>${inMarkup('New customer')}</span></label>
         <div class="dialog" data-new hidden>
-          <label class="f">${inMarkup('Customer name')}<input name="new_customer_name" required maxlength="200" dir="auto" autocomplete="off"></label>
+          <label class="f">${inMarkup('Customer name')}<input name="new_customer_name" required maxlength="${LONGEST_NAME}" dir="auto" autocomplete="off"></label>
           <label class="f">${inMarkup('Phone')}<input name="new_customer_phone" type="tel" maxlength="40" dir="ltr" autocomplete="off"></label>
           <label class="check" hidden><input type="checkbox" name="is_somebody_else"><span>${inMarkup('This is somebody else')}</span></label>
         </div>

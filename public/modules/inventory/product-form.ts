@@ -1,5 +1,6 @@
 import { toldTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { ITEM_FIELDS, ITEM_TEXTS, ofItemTexts } from '../../../packages/shared/item-fields.ts';
+import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -63,7 +64,7 @@ export function productFields({ currency, categories, product = {}, opening = ''
     return html`<label class="f">${inMarkup(label)}<input name="${field}" maxlength="${most}" value="${textOf(field)}" data-no-voice></label>`;
   });
   const isKnown = safeHtml(product.id ? 'readonly' : 'name="sku"');
-  return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
+  return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="${LONGEST_NAME}" dir="auto"
       value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>
     <div class="fields">
       ${safeHtml(amount('purchase_price', 'Purchase price ({currency}) *') + amount('selling_price', 'Selling price ({currency}) *'))}

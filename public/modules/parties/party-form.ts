@@ -1,5 +1,6 @@
 import { CONTACT_FIELDS, CONTACTS, type ContactField } from '../../../packages/shared/contact-fields.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -146,7 +147,7 @@ function valuesOf(profile: PartyProfile | undefined, instruction: CommandDraft |
 }
 
 function fieldsMarkup(kind: PartyKind, values: Values, currency: string, profile?: PartyProfile): string {
-  return html`<label class="f">${inMarkup('Name *')}<input name="name" required maxlength="200" dir="auto" value="${values.name ?? ''}"></label>
+  return html`<label class="f">${inMarkup('Name *')}<input name="name" required maxlength="${LONGEST_NAME}" dir="auto" value="${values.name ?? ''}"></label>
     <div class="grid2">${safeHtml(CONTACTS.map((field) => contactField(field, values[field])).join(''))}</div>
     ${safeHtml(profile ? termsField(kind, values, currency) + mendField(profile, currency) : openingFields(currency))}`;
 }

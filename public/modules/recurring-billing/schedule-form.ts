@@ -25,6 +25,7 @@ import {
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
+import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import { PRICE_MODES } from '../trade/trade-line.ts';
 import { comesTo, type KindNames, RECURRENCES, recurrenceWord, usualTax } from './kinds.ts';
 
@@ -80,7 +81,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
         <label class="f">${inMarkup('Frequency')}<select name="recurrence_type">${wordOptions(RECURRENCES, 'monthly')}</select></label>
         <label class="f">${inMarkup('Start date')}<input type="date" name="start_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('End date')}<input type="date" name="end_date"></label>
-        <label class="f">${inMarkup('Due after days')}<input type="number" name="due_days_offset" required min="0" max="365" step="1" value="30"></label>
+        <label class="f">${inMarkup('Due after days')}<input type="number" name="due_days_offset" required min="0" max="365" step="1" value="${DAYS_TO_PAY}"></label>
       </div>
       <label class="f">${inMarkup('Notes')}<textarea name="notes" rows="2" maxlength="1000" dir="auto"></textarea></label>
       <p class="muted">${inMarkup(['{currency} · Include {count} in document numbers to avoid duplicates.', { currency, count: '{count}' }])}</p>

@@ -7,7 +7,10 @@ import { isIdentityText, refuse } from '../answers/answer-reading.ts';
 import { looksLikeId } from '../parties/party-context.ts';
 import { reminderAmount } from './reminder-contract.ts';
 
-/** The words in which a customer is asked for money or told that it came. Nobody sends them unread. */
+/**
+ * The words in which a customer is asked for money or told that it came. Nobody sends them unread.
+ * The subject of an email is the `title` that `message-sheet.ts` and `party-ledger.ts` give.
+ */
 export interface ReminderTemplate {
   /** `translate` gives the phrase of a language for an English one. Days are written in `language`, or else the screen's. */
   build(

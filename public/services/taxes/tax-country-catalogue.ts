@@ -1,7 +1,10 @@
 import { type Rows, type TaxLocationRow, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 
-/** What a business in a country usually charges. It only pre-fills a set-up that the owner confirms. */
+/**
+ * What a business in a country usually charges. It only pre-fills a set-up that the owner confirms.
+ * The UK VAT return has rates of its own: `VAT_TREATMENTS` in `server/ledger/uk/vat-facts.ts`.
+ */
 export interface TaxCountryEntry {
   readonly tax_name: string | null;
   readonly return_title: string;

@@ -15,6 +15,7 @@ export function checkPeriod(call: Pick<LedgerCall, 'book' | 'tenant' | 'isPushed
   if (isClosed(call, date)) refuse(409, 'PERIOD_CLOSED', [call.isPushed ? CLOSED_MEANWHILE : CLOSED, { date }]);
 }
 
+/** Devices say it in words of their own, before anything is sent: search for `PERIOD_CLOSED` and `PERIOD_IS_CLOSED`. */
 const CLOSED = 'The books are closed for {date}. Choose a later date.';
 /** It has happened, and the customer has the receipt: there is no date to choose. */
 const CLOSED_MEANWHILE =

@@ -1,5 +1,6 @@
 import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
+import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { day, emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -26,7 +27,7 @@ const item = record({
   /** The id of the item for which the row stands, or that it gets; without it the code tells. */
   id: optional(id),
   sku: text(100, { min: 1 }),
-  name: text(200, { min: 1 }),
+  name: text(LONGEST_NAME, { min: 1 }),
   barcode: emptyOr(text(100)),
   selling_price: optional(amount),
   purchase_price: optional(amount),

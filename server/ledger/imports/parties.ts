@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { personFinder } from '../../../public/shared/same-person.ts';
@@ -17,7 +18,7 @@ import { type RowImport, rowImport } from './row-import.ts';
 const party = record({
   /** The id of the party for which the row stands, or that it gets. */
   id: optional(id),
-  name: text(200, { min: 1 }),
+  name: text(LONGEST_NAME, { min: 1 }),
   phone: emptyOr(text(40)),
   /** What another system calls the party. */
   external_id: emptyOr(text(200)),

@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { nameKey } from '../../../public/shared/own-codes.ts';
 import { day, emptyOr, record, text } from '../../http/read.ts';
@@ -15,7 +16,7 @@ import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
 
 const stocked = record({
-  name: text(200, { min: 1 }),
+  name: text(LONGEST_NAME, { min: 1 }),
   sku: emptyOr(text(100)),
   barcode: emptyOr(text(100)),
   category_name: emptyOr(text(120)),

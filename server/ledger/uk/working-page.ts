@@ -2,6 +2,7 @@ import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { esc } from '../../../public/shared/escape.ts';
+import { groupThousands } from '../../../public/shared/group-thousands.ts';
 import { RATE_REGIMES } from '../../../public/shared/uk/ct-working.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -85,7 +86,7 @@ function cell(name: string, value: unknown): string {
 /** Facts that are kept as codes, such as "not_applicable". */
 const CODES = new Set(['stage', 'topic', 'state', 'component', 'caption', 'measurement_kind', 'method']);
 
-const pounds = (pence: unknown) => `GBP ${writeDecimal(BigInt(String(pence)), 2).replace(/\B(?=(\d{3})+\.)/g, ',')}`;
+const pounds = (pence: unknown) => `GBP ${groupThousands(writeDecimal(BigInt(String(pence)), 2))}`;
 
 const fraction = (value: unknown) => {
   const { numerator, denominator } = value as { numerator: string; denominator: string };

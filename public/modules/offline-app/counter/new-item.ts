@@ -1,4 +1,5 @@
 import { offlineUpsertProduct } from '../../../../packages/database/posting/master-records.ts';
+import { LONGEST_NAME } from '../../../../packages/shared/text-lengths.ts';
 import { type PersonsPlace, personsPlace } from '../../../core/persons-place.ts';
 import { newDocumentId } from '../../../services/document-identity.ts';
 import { fieldId, moneyField, readFields, refuseField, textField } from '../../../services/forms/shell-form-runtime.ts';
@@ -25,7 +26,7 @@ declare module '../context.ts' {
 }
 
 const FIELDS = {
-  newName: textField('Item name', { needs: 'Enter an item name', max: 200 }),
+  newName: textField('Item name', { needs: 'Enter an item name', max: LONGEST_NAME }),
   newPrice: moneyField('Selling price', { required: true, positive: true }),
 };
 

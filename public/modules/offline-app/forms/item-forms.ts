@@ -1,4 +1,5 @@
 import { TAX_CLASSES } from '../../../../packages/accounting-core/offline-sales-context.ts';
+import { LONGEST_NAME } from '../../../../packages/shared/text-lengths.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import {
@@ -37,7 +38,12 @@ export function installItemForm(shell: Shell): object {
       const taxClass = TAX_CLASSES[item?.t ?? 1];
       const isTaxed = taxClass !== 'standard' || shell.callIfThere('asksForTax') !== false;
       return {
-        name: textField('Item name', { value: item?.n, example: 'e.g. Sugar 50kg Bag', needs: 'Enter an item name' }),
+        name: textField('Item name', {
+          value: item?.n,
+          example: 'e.g. Sugar 50kg Bag',
+          needs: 'Enter an item name',
+          max: LONGEST_NAME,
+        }),
         sku: item
           ? NONE
           : textField('Item code or barcode (optional)', { example: 'Left blank, one is assigned', max: 100 }),

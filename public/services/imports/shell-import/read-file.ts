@@ -1,3 +1,4 @@
+import { LONGEST_NAME } from '../../../../packages/shared/text-lengths.ts';
 import { say } from '../../../core/phrases.ts';
 import { type CsvRow, type CsvTable, isShortened } from '../../files/shell-csv.ts';
 import { type DayOrder, dayReader } from './days.ts';
@@ -32,8 +33,6 @@ export type ReadFile =
       readonly renames: readonly Rename[] | null;
     };
 
-/** The longest name that the server takes. */
-const LONGEST_NAME = 200;
 const SHORTENED =
   'row {number}: the spreadsheet has shortened a number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out';
 const NAMELESS = 'this file has no column "name". Its headings must be those of the template.';
@@ -71,7 +70,8 @@ export async function readFile(
     attempt(row, () => {
       refuseCut(row);
       const isTooLong = !importer.isNameless && row.cell('name').length > LONGEST_NAME;
-      if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
+      if (isTooLong)
+        refuseRow(['row {number}: the name has more than {most} letters', { number: row.number, most: LONGEST_NAME }]);
       const shortened = head.map((column) => row.cell(column)).find(isShortened);
       if (shortened) refuseRow([SHORTENED, { number: row.number, value: shortened }]);
       return file.read(row, at);
