@@ -124,4 +124,15 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
     ),
     { no: 1, field: NEVER, backAfter: 2, anewAfter: 2, anewFirst: false },
   ],
+  // Its month was closed meanwhile, so it was entered rightly for the first open day, and seemed to have left after the count.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-10', { ...FLOUR, ...BOUGHT, cost: '11' }],
+      ['sale', '03-17', { ...FLOUR, ...SOLD }],
+      ['counted', '03-25', { ...FLOUR, seen: 'all' }],
+      [CLOSED, '04-02'],
+    ),
+    { no: 2, field: 'few', backAfter: 4, anewAfter: 4, anewFirst: false },
+  ],
 ]);
