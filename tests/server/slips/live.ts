@@ -2,7 +2,7 @@ import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { type Answer, RefusedCall } from '../harness.ts';
 import { type Books, readBooks } from './books.ts';
 import type { Shop } from './shop.ts';
-import { FIELDS, KINDS, MISTAKE, onHand, type Step, shelfOf, type Terms } from './steps.ts';
+import { FIELDS, KINDS, MISTAKE, OPENING, onHand, type Step, shelfOf, type Terms } from './steps.ts';
 
 /** What was typed wrongly, and after which steps somebody puts it right. */
 export interface Slip {
@@ -228,8 +228,8 @@ interface Mending {
 }
 
 /** Whether somebody counted the goods of a step, as far as its terms name them. A transfer has two places. */
-const isCountOf = ({ kind, terms: { goods, place } }: Step, moved: Step): boolean =>
-  kind === 'counted' &&
+const isCountOf = ({ kind, terms: { goods, place = 'Shop' } }: Step, moved: Step): boolean =>
+  [OPENING, 'counted'].includes(kind) &&
   (moved.terms.goods ?? goods) === goods &&
   (moved.kind === 'transfer' || (moved.terms.place ?? place) === place);
 
