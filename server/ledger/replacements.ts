@@ -12,6 +12,7 @@ import { needPermission } from '../business/roles.ts';
 import { id, list, optional, record } from '../http/read.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
+import { openDayFrom } from './accounts/periods.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
 import { keepDetails, readDetails } from './document-details.ts';
 import { findDocument, type Posted } from './documents.ts';
@@ -144,7 +145,7 @@ export function needReversible(call: Call, kind: string, replaces: string | unde
 
 /**
  * When the goods of the right one moved: as the books had it, or, if the day was wrong, when that one was entered. Undefined where that
- * was on another day.
+ * was on another day. What belongs to a closed month gets today's date or that of the first open day.
  */
 function momentOf(call: LedgerCall, kind: Kind, wrong: SqlRow, day: string): number | undefined {
   postLateCosts(call);
@@ -156,7 +157,7 @@ function momentOf(call: LedgerCall, kind: Kind, wrong: SqlRow, day: string): num
   const wrongDay = String(wrong.sale_date ?? wrong.purchase_date);
   const entered = decodeHlc(String(wrong.hlc))?.physical ?? 0;
   if (wrongDay !== day && businessDay(new Date(entered), call.tenant.timezone) === day) return entered * 1000;
-  return [wrongDay, reversalDay(call, wrongDay)].includes(day) ? Number(moved.at) : undefined;
+  return [openDayFrom(call, wrongDay), reversalDay(call, wrongDay)].includes(day) ? Number(moved.at) : undefined;
 }
 
 interface Paid {

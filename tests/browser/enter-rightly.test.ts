@@ -55,7 +55,11 @@ test.for(VIEWS)(
     await page.evaluate((id) => {
       location.hash = `#/purchases?id=${id}`;
     }, bought.id);
-    await page.getByRole('button', { name: 'Enter it rightly' }).click();
+    const rightly = page.getByRole('button', { name: 'Enter it rightly' });
+    await rightly.waitFor();
+    // On a phone it comes to where "New Invoice" was. Tapped at once, it would be a second tap on that.
+    await page.waitForTimeout(500);
+    await rightly.click();
     const form = page.getByRole('dialog', { name: 'Enter it rightly' });
     await form.getByText(`In place of ${bought.bill_no}`).waitFor();
     expect(await form.getByLabel('Supplier invoice number').inputValue()).toBe('RM-7');

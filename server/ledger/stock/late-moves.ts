@@ -111,9 +111,13 @@ function toldMoment(
   if (known) return Number(known.moment);
   if (keepsCount === undefined) return undefined;
   const day = entered.day ?? call.today;
-  const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime() * 1000;
+  const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime();
   const counted = moves
-    .map((move) => ({ ...move, counts: countsSince(book, move, since) }))
+    .map((move) => {
+      const wrong = takenBack(book, move, since);
+      const from = Math.min(since * 1000, ...wrong.map(({ at }) => at));
+      return { ...move, wrong: wrong.map(({ id }) => id), counts: countsSince(book, move, from) };
+    })
     .filter(({ counts }) => counts.length > 0);
   const [last] = counted
     .flatMap(({ counts }) => counts)
@@ -121,7 +125,7 @@ function toldMoment(
   if (!last) return undefined;
   // By its date it happened before the stock was counted.
   if (now < Number(last.moment)) return keepsCount === false ? Number(last.moment) + 1 : undefined;
-  const wrong = counted.flatMap((move) => takenBack(book, move, last));
+  const wrong = counted.flatMap((move) => move.wrong);
   if (keepsCount === null) {
     const lastDay = businessDay(new Date((Number(last.moment) - LATER) / 1000), tenant.timezone);
     const isOfThatDay = isDated && lastDay === day && day < dayEntered(call, enteredAt);
@@ -160,21 +164,47 @@ function askWhen(
   askOfCount(call, found, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
 }
 
-/** Documents with such goods that were there when somebody counted, and taken back since: this may take the place of one of them. */
-const takenBack = (
-  book: SqliteLike,
-  { productId, placeId, moved }: ShelfMove,
-  { entered = null, moment }: SqlRow,
-): string[] =>
+/** A document that was taken back. */
+interface Gone {
+  readonly id: string;
+  /** When it was thought to have happened. */
+  readonly at: number;
+  /** When it was taken back: a stamp of the server. */
+  readonly back: string;
+}
+
+/**
+ * Documents with such goods that were taken back within the last days, after somebody had counted, or before a count that missed them:
+ * this may take the place of one of them.
+ */
+const takenBack = (book: SqliteLike, move: ShelfMove, since: number): Gone[] =>
   book
     .all(
-      `SELECT DISTINCT source_id FROM stock_movements m WHERE product_id = ? AND warehouse_id = ? AND movement_type = 'reversal'
-         AND source_type <> 'stock_adjustment' AND qty_delta_scaled * ? > 0 AND hlc > ?
-         AND NOT EXISTS (SELECT 1 FROM server_told_moments t WHERE t.source_id = m.source_id AND is_replaced)`,
-      [productId, placeId, moved > 0n ? 1 : -1, entered],
+      `SELECT source_id, MAX(hlc) AS back FROM stock_movements m
+       WHERE product_id = ? AND server_moment = 0 AND warehouse_id = ? AND movement_type = 'reversal' AND qty_delta_scaled * ? > 0
+         AND hlc > ? AND (source_type <> 'stock_adjustment' OR ${IS_BY_HAND})
+         AND NOT EXISTS (SELECT 1 FROM server_told_moments t WHERE t.source_id = m.source_id AND is_replaced)
+       GROUP BY source_id ORDER BY back`,
+      [move.productId, move.placeId, move.moved > 0n ? 1 : -1, encodeHlc({ physical: since, logical: 0, node: '' })],
     )
-    .map(({ source_id }) => String(source_id))
-    .filter((id) => happenedAt(book, id) < Number(moment));
+    .map(({ source_id: id, back }) => ({ id: String(id), at: happenedAt(book, String(id)), back: String(back) }))
+    .filter((gone) => {
+      const last = countsSince(book, move, gone.at).at(-1);
+      return last && (String(last.entered) < gone.back || hasMissed(book, move, last, gone));
+    });
+
+/** Whether a count may have missed what had been taken back before it: nothing like it happened in between. */
+const hasMissed = (book: SqliteLike, { productId, placeId, moved }: ShelfMove, count: SqlRow, { back }: Gone) =>
+  (count.is_first === 1 || BigInt(Number(count.found)) * moved < 0n) &&
+  !book.get(
+    `SELECT 1 FROM stock_movements WHERE product_id = ? AND server_moment BETWEEN ? AND ? AND warehouse_id = ?
+       AND qty_delta_scaled * ? < 0`,
+    [productId, 1000 * (decodeHlc(back)?.physical ?? 0), Number(count.moment), placeId, moved > 0n ? 1 : -1],
+  );
+
+/** As SQL, whether an adjustment is neither a count nor a part of something else. */
+const IS_BY_HAND = `EXISTS (SELECT 1 FROM server_documents d WHERE d.id = m.source_id AND d.source_id IS NULL
+  AND content ->> '$.is_count' IS NULL AND content ->> '$.is_opening' IS NULL)`;
 
 /** When something was thought to have happened that was taken back. */
 function happenedAt(book: SqliteLike, id: string): number {

@@ -1,7 +1,7 @@
 import type { Books } from './books.ts';
 import { ALL, type History, NEVER, type Slip, TWICE } from './live.ts';
 import { PRICE } from './shop.ts';
-import { CAME, FOUND_FIRST, MADE, MATERIAL, OPENING, type Step } from './steps.ts';
+import { CAME, CLOSED, FOUND_FIRST, KINDS, MADE, MATERIAL, OPENING, type Step } from './steps.ts';
 
 /**
  * What a shopkeeper wouldn't call wrong. Who enters the same goods in another order may sell other ones of them first, so their costs
@@ -129,6 +129,18 @@ export function isSaidLater({ steps }: History, { no, field, backAfter, anewAfte
   const isCount = (step: Step) =>
     [OPENING, 'counted'].includes(step.kind) && step.day === day && step.no > no && step.no <= anewAfter;
   return isFirst && ![TWICE, NEVER, ALL].includes(field) && steps.some(isCount);
+}
+
+/**
+ * In a closed month nothing can be entered on its day any more. So what takes the place of another one stands where that had stood,
+ * on whichever side of the counts: nobody can say that it was the day that was wrong.
+ */
+export function isDayLost({ steps }: History, { no, field, backAfter, anewAfter }: Slip): boolean {
+  const typed = steps.find((step) => step.no === no);
+  const isReplaced = backAfter === anewAfter && KINDS[typed?.kind ?? '']?.isReplaced;
+  const isClosed = steps.some((step) => step.kind === CLOSED && step.no > no && step.no <= anewAfter);
+  const isCounted = steps.some((step) => [OPENING, 'counted'].includes(step.kind) && step.no < no);
+  return field === 'day' && isReplaced === true && isClosed && isCounted;
 }
 
 /** What is found of goods that nobody had entered was there from the first day, or wasn't: two accounts, and nobody can tell. */

@@ -1,7 +1,7 @@
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import type { Dice } from '../../fakes/dice.ts';
 import { type Books, differences } from './books.ts';
-import { alikeFor, freedomOf, isSaidLater, whatNobodyPaid } from './fairness.ts';
+import { alikeFor, freedomOf, isDayLost, isSaidLater, whatNobodyPaid } from './fairness.ts';
 import { ALL, type History, live, NEVER, of, type Slip, TWICE } from './live.ts';
 import type { Shop } from './shop.ts';
 import { CLOSED, FIELDS, KINDS, MADE, MATERIAL, OPENING, ORDER, type Step, type Terms } from './steps.ts';
@@ -81,7 +81,7 @@ function meantBy({ method, steps }: History, { no, field }: Slip): History {
  * a sale for which there weren't enough goods.
  */
 export async function traceOf(shop: Shop, history: History, slip: Slip): Promise<string[] | undefined> {
-  if (isSaidLater(history, slip)) return undefined;
+  if (isSaidLater(history, slip) || isDayLost(history, slip)) return undefined;
   // Whoever counts finds what really lies there.
   if (slip !== NONE && slip.field !== ALL) await live(shop, meantBy(history, slip));
   const put = await live(shop, history, slip === NONE ? undefined : slip);

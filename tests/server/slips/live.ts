@@ -2,7 +2,7 @@ import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { type Answer, RefusedCall } from '../harness.ts';
 import { type Books, readBooks } from './books.ts';
 import type { Shop } from './shop.ts';
-import { FIELDS, KINDS, MISTAKE, onHand, type Step, shelfOf, type Terms } from './steps.ts';
+import { FIELDS, KINDS, MISTAKE, OPENING, onHand, type Step, shelfOf, type Terms } from './steps.ts';
 
 /** What was typed wrongly, and after which steps somebody puts it right. */
 export interface Slip {
@@ -152,7 +152,7 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         anewAt = now;
       };
       /** One request takes the wrong one back and enters the right one. The money that came with it is stated anew. */
-      const inItsPlace = async ({ day: today }: Step) => {
+      const inItsPlace = async ({ no: now, day: today }: Step) => {
         const { back } = KINDS[meant.kind] ?? {};
         const {
           own_payments: paid,
@@ -164,6 +164,13 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
           (payment: Answer) => payment.payment_date === day && !later.has(payment.id),
         );
         await anew(meant, today, { replaces: wrong, replaced_payments });
+        if (field !== 'customer' && field !== 'supplier') return;
+        // What was paid since stays with whoever was named before. The answer says so, and what to do then.
+        const payments = steps.filter((step) => step.no <= now && ids.has(step.no) && isOf(step));
+        await inTurn(payments, async (step) => {
+          await takeBack(shop, step.kind, ids.get(step.no) ?? '');
+          await anew(step, today);
+        });
       };
       const { correct, isReplaced } = KINDS[meant.kind] ?? {};
       /** Whoever counts once more finds what has come since, too. */
@@ -221,8 +228,8 @@ interface Mending {
 }
 
 /** Whether somebody counted the goods of a step, as far as its terms name them. A transfer has two places. */
-const isCountOf = ({ kind, terms: { goods, place } }: Step, moved: Step): boolean =>
-  kind === 'counted' &&
+const isCountOf = ({ kind, terms: { goods, place = 'Shop' } }: Step, moved: Step): boolean =>
+  [OPENING, 'counted'].includes(kind) &&
   (moved.terms.goods ?? goods) === goods &&
   (moved.kind === 'transfer' || (moved.terms.place ?? place) === place);
 

@@ -124,4 +124,35 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
     ),
     { no: 1, field: NEVER, backAfter: 2, anewAfter: 2, anewFirst: false },
   ],
+  // Its month was closed meanwhile, so it was entered rightly for the first open day, and seemed to have left after the count.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-10', { ...FLOUR, ...BOUGHT, cost: '11' }],
+      ['sale', '03-17', { ...FLOUR, ...SOLD }],
+      ['counted', '03-25', { ...FLOUR, seen: 'all' }],
+      [CLOSED, '04-02'],
+    ),
+    { no: 2, field: 'few', backAfter: 4, anewAfter: 4, anewFirst: false },
+  ],
+  // Nobody asked whether what was taken back before a count, and entered rightly after it on that day, had been counted.
+  [
+    historyOf(
+      method,
+      ['purchase', '03-10', { ...FLOUR, ...BOUGHT, cost: '11' }],
+      ['sale', '03-17', { ...FLOUR, ...SOLD }],
+      ['counted', '03-17', { ...FLOUR, seen: 'all' }],
+    ),
+    { no: 2, field: 'customer', backAfter: 2, anewAfter: 3, anewFirst: true },
+  ],
+  // Nor did anybody where the count was weeks ago, or where something had been found.
+  [
+    historyOf(
+      method,
+      ['found', '03-14', { ...FLOUR, few: '3', said: '13' }],
+      ['counted', '03-20', { ...FLOUR, seen: 'all' }],
+      [CLOSED, '04-02'],
+    ),
+    { no: 1, field: 'few', backAfter: 3, anewAfter: 3, anewFirst: false },
+  ],
 ]);
