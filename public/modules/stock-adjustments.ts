@@ -65,7 +65,10 @@ export const stockAdjustmentsPage = definePage(async (page) => {
       tell('recorded', found?.recorded);
       tell('moved', found?.moved);
     },
-    actions: { reverse: (adjustment) => reverseAdjustment(page, adjustment, list.reload) },
+    actions: {
+      rightly: ({ id }) => adjustmentModal(page, { isCount: false, replaces: id }, list.reload),
+      reverse: (adjustment) => reverseAdjustment(page, adjustment, list.reload),
+    },
   });
   const filters = watchFilters(part(root, 'form'), () => list.load());
   const number = page.params.get('q');
@@ -116,8 +119,11 @@ const table = recordTable<Adjustment>('Adjustments', [
   { title: 'Status', cell: ({ status }) => statusBadge(status) },
   {
     title: 'Actions',
-    cell: ({ status }) =>
-      status === 'void' ? '' : rowActions(rowAction('reverse', 'Reverse', { posts: '/stock-adjustments/:id/reverse' })),
+    cell: ({ status, standsAlone }) => {
+      const way = { posts: '/stock-adjustments/:id/reverse' };
+      const rightly = standsAlone ? rowAction('rightly', 'Enter it rightly', way) : '';
+      return status === 'void' ? '' : rowActions(rightly, rowAction('reverse', 'Reverse', way));
+    },
   },
 ]);
 
@@ -133,7 +139,7 @@ const text = must(isIdentityText, 'Stock adjustment identity is unavailable');
 function readRow(row: unknown) {
   const adjustment = fieldsOf(row);
   const { id, adjustment_no: number } = readFields(adjustment, { id: text, adjustment_no: text });
-  const { date, reason, line_count, net_qty, status } = adjustment;
+  const { date, reason, line_count, net_qty, status, stands_alone } = adjustment;
   return {
     id,
     number,
@@ -141,6 +147,7 @@ function readRow(row: unknown) {
     status,
     reason: String(reason ?? ''),
     lines: Number(line_count),
+    standsAlone: stands_alone === true,
     moved: movementQuantity(net_qty),
   };
 }

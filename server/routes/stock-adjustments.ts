@@ -1,12 +1,14 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, list, optional, record, text } from '../http/read.ts';
+import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { needOpeningRight } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { needReversible, rightNumber } from '../ledger/replacements.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { changeStock, momentEntered } from '../ledger/stock/late-moves.ts';
@@ -34,16 +36,25 @@ const adjustment = record({
   adjustment_date: optional(day),
   is_opening: optional(flag),
   keeps_count: countAnswer,
+  /** What was entered wrongly, which this takes the place of. */
+  replaces: optional(id),
   items: list(item, { min: 1, max: 2000 }),
 });
 
 export default defineRoutes(
   get('/stock-adjustments', { query: ADJUSTMENTS.query }, (call) => listStockAdjustments(call, call.query)),
-  get('/stock-adjustments/:id', (call) => readStockAdjustment(call, call.params.id)),
+  get('/stock-adjustments/:id', (call) => ({
+    ...readStockAdjustment(call, call.params.id),
+    replaced_by: rightNumber(call, 'stock_adjustment', call.params.id),
+  })),
 
   post('/stock-adjustments', { body: adjustment }, (call) => {
     const { id: adjustmentId = uuidv7(), adjustment_date: date = call.today, reason, warehouse_id, items } = call.body;
-    const { is_opening: isOpening, keeps_count: keepsCount } = call.body;
+    const { is_opening: isOpening, keeps_count: keepsCount, replaces } = call.body;
+    needReversible(call, 'stock-adjustment', replaces);
+    if (replaces && (isOpening || items.some(({ counted_qty }) => counted_qty !== undefined))) {
+      refuse(422, 'BAD_QTY', 'Give either the counted quantity or the change of each product.');
+    }
     if (isOpening) needOpeningRight(call);
     confirmDate(call, date);
     const { replayed } = changeStock(call, {
@@ -53,6 +64,7 @@ export default defineRoutes(
       placeId: warehouse_id,
       isOpening,
       keepsCount,
+      replaces: replaces === undefined ? undefined : { id: replaces, payments: [] },
       countedAt: momentEntered(call),
       items: items.map(({ product_id, counted_qty, qty_delta, expected_qty, unit_cost }) => ({
         productId: product_id,

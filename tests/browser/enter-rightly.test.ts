@@ -147,3 +147,26 @@ test('a purchase that never was is taken back on its own page, as a sale is', as
   await page.getByRole('button', { name: 'Reverse purchase' }).waitFor({ state: 'detached' });
   expect(await shop.owner.get(`/purchases/${id}`)).toMatchObject({ status: 'void' });
 });
+
+test('thirty that broke in place of three are entered rightly from the list of stock adjustments', async ({ shop }) => {
+  const { owner } = shop;
+  const stock = { purchase_price: '100', opening_qty: '40' };
+  const { id: product_id } = await owner.post('/products', { name: 'Ghee', ...stock });
+  const items = [{ product_id, qty_delta: '-30' }];
+  await owner.post('/stock-adjustments', { reason: 'Fell from the shelf', items });
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '37' }] });
+  const page = await shop.open({ width: 360, touch: true, path: '/app.html#/stock-adjustments' });
+  const rightly = page.getByRole('button', { name: 'Enter it rightly' });
+  // A wrong count is counted again.
+  await expect.poll(() => rightly.count()).toBe(1);
+  await rightly.click();
+  const form = page.getByRole('dialog', { name: 'Enter it rightly' });
+  await form.getByText('In place of ADJ-000001').waitFor();
+  expect(await form.getByLabel('Reason *').inputValue()).toBe('Fell from the shelf');
+  await form.getByLabel('Change').fill('-3');
+  await form.getByRole('button', { name: 'Save Adjustment' }).click();
+  await page.getByRole('button', { name: 'Yes, change the stock' }).click();
+  await page.getByText('ADJ-000003').waitFor();
+  expect(await owner.get(`/products/${product_id}`)).toMatchObject({ stock_qty: '37' });
+  expect(await balances(owner, '1200', '5100')).toEqual(['3700.00', '300.00']);
+});

@@ -87,3 +87,50 @@ test('what was returned, comes from an order or needs a manager is entered right
   const lost = await server.hire(owner, 'viewer');
   await expect(lost.post('/purchases', { ...bill('10'), replaces: bought.id })).rejects.toMatchObject({ status: 403 });
 });
+
+test('a change of the stock is entered rightly in the place of the wrong one, also where the goods are gone by now', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const stock = { purchase_price: '10', selling_price: '20', opening_qty: '10' };
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', ...stock });
+  const change = (qty_delta: string, replaces?: string) =>
+    owner.post('/stock-adjustments', { reason: 'Looked', items: [{ product_id, qty_delta }], replaces });
+  const read = (id: string) => owner.get(`/stock-adjustments/${id}`);
+
+  const broken = await change('-10');
+  server.pass({ minutes: 10 });
+  const { id: counted } = await owner.post('/stock-adjustments', {
+    reason: 'Counted',
+    items: [{ product_id, counted_qty: '9' }],
+  });
+  const right = await change('-1', broken.id);
+  expect(await read(broken.id)).toMatchObject({ status: 'void', replaced_by: right.adjustment_no });
+  await expect(change('-1', broken.id)).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
+  expect(await stockOf(owner, product_id), 'as it was counted').toBe(9);
+  // Nine are there, and one was lost: the count has found nothing.
+  expect(await balances(owner, '1200', '5100')).toEqual(['90.00', '10.00']);
+
+  const found = await change('3');
+  await owner.post('/sales', { items: [{ product_id, qty: '11', unit_price: '20' }], payment_method: 'cash' });
+  await expect(change('1', found.id)).rejects.toThrow('More of these goods has left since');
+  expect(await read(found.id)).toMatchObject({ status: 'posted', stands_alone: true });
+  await change('2', found.id);
+  expect(await stockOf(owner, product_id)).toBe(0);
+  expect(await balances(owner, '1200', '5000', '5100')).toEqual(['0', '110.00', '-10.00']);
+
+  // Nobody has entered what a till sold by its name: what is found of it lay there from the beginning.
+  const { id: jam } = await owner.post('/products', { name: 'Jam', selling_price: '5', negative_stock: 'allow' });
+  await owner.post('/sales', { items: [{ product_id: jam, qty: '5', unit_price: '5' }], payment_method: 'cash' });
+  const jars = (qty_delta: string) => ({ reason: 'Found', items: [{ product_id: jam, qty_delta, unit_cost: '2' }] });
+  const few = await owner.post('/stock-adjustments', jars('3'));
+  await owner.post('/stock-adjustments', { ...jars('8'), replaces: few.id });
+  expect(await balances(owner, '1200', '5000', '5100')).toEqual(['6.00', '120.00', '-10.00']);
+
+  // A wrong count is put right by the next one.
+  expect(await read(counted)).toMatchObject({ stands_alone: false });
+  await expect(change('2', counted)).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  const lost = await server.hire(owner, 'viewer');
+  const asked = { reason: 'Looked', items: [{ product_id, qty_delta: '1' }], replaces: found.id };
+  await expect(lost.post('/stock-adjustments', asked)).rejects.toMatchObject({ status: 403 });
+});

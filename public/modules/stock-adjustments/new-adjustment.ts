@@ -26,6 +26,7 @@ import { type AdjustedLine, adjustedLine, itemOf } from './adjusted-line.ts';
 import { adjustmentFields } from './adjustment-fields.ts';
 import { type AdjustmentLines, adjustmentLines, goodsAt } from './adjustment-lines.ts';
 import { type Count, keepCount } from './kept-count.ts';
+import { goodsWithout, readReplaced } from './replaced.ts';
 
 interface AdjustmentRequest extends ReviewedRequest {
   readonly lines: readonly AdjustedLine[];
@@ -37,17 +38,20 @@ export interface AdjustmentStart {
   /** People enter what is there, not by how much it changed. Such a form goes on where the last one was left. */
   readonly isCount: boolean;
   readonly instruction?: CommandDraft;
+  /** The change that was entered wrongly, whose place this one takes. */
+  readonly replaces?: string;
 }
 
 const OPERATION = { operation: 'inventory.adjust' } as const;
 
 /** Puts the stock of several products right at once. `done` follows what was recorded, or waits on this device. */
 export async function adjustmentModal(page: Place, start: AdjustmentStart, done: () => unknown): Promise<void> {
-  const { isCount, instruction } = start;
+  const { isCount, instruction, replaces } = start;
   const kind = isCount ? 'stock-count' : 'stock-adjustment';
   const isOwnCount = isCount && !instruction;
-  // An instruction is an adjustment of its own: the one that was open before waits.
-  const held = heldRecord<AdjustmentRequest>(instruction ? `${kind}:${instruction.command_review_id}` : kind);
+  // An instruction is an adjustment of its own, and so is one that takes the place of another: the one that was open before waits.
+  const own = instruction?.command_review_id ?? replaces;
+  const held = heldRecord<AdjustmentRequest>(own ? `${kind}:${own}` : kind);
   const isHeld = held.intent !== null;
   const calls = held.intent
     ? held.intent.calls
@@ -64,25 +68,29 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     return { location: lines.location(), reason, lines: lines.all(), sent };
   };
 
-  const [locations, count, draft] = await Promise.all([
+  const [locations, count, draft, replaced] = await Promise.all([
     dialog.get('/locations'),
     isOwnCount ? keepCount(dialog, readCount) : undefined,
     isCount
       ? undefined
       : keepForm<AdjustedLine>('stock-change-form', {
-          of: instruction?.command_review_id,
+          of: own,
           isSent: isHeld,
           lines: () => lines.all(),
         }),
+    replaces ? readReplaced(dialog, replaces) : undefined,
   ]);
   const before = isHeld ? undefined : (count?.before ?? interrupted(draft?.before));
-  const first = firstPlace(start, locations, isHeld ? held.intent?.body.warehouse_id : before?.location);
+  const named = instruction?.source_location_id ?? replaced?.location;
+  const first = firstPlace(named, locations, isHeld ? held.intent?.body.warehouse_id : before?.location);
   const placeField = locationFieldRows('adjustmentLocation', say('Location'), locations, {
     name: 'warehouse_id',
     ...(first && { selected: first }),
   });
-  const goods = await goodsAt(dialog, placeField ? (first ?? mainOf(locations)) : '');
-  const instructed = instruction && !isHeld ? await instructedLines(dialog, instruction, goods) : [];
+  const goodsThere = await goodsAt(dialog, placeField ? (first ?? mainOf(locations)) : '');
+  const goods = replaced && replaced.location === first ? await goodsWithout(replaced, dialog, goodsThere) : goodsThere;
+  const given = isHeld ? undefined : (replaced?.items ?? instruction?.items);
+  const instructed = given ? await instructedLines(dialog, given, goods, String(named ?? '')) : [];
 
   const keep = async () => {
     if (!count || !(await count.keep())) return;
@@ -93,9 +101,14 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
 
   const following = followingStock(dialog, () => lines.follow());
   const { el } = openHeldForm<AdjustmentRequest>(following, held, {
-    title: isOwnCount ? 'Count stock' : 'New Stock Adjustment',
+    title: replaces ? 'Enter it rightly' : isOwnCount ? 'Count stock' : 'New Stock Adjustment',
+    ...(replaced && { terms: html`<p class="note">${inMarkup(replaced.told)}</p>` }),
     draft,
-    fields: adjustmentFields({ isCount, placeField, goods, reason: before?.reason, date: instruction?.date }),
+    fields: adjustmentFields({
+      ...{ isCount, placeField, goods, isReplacing: replaces !== undefined },
+      reason: before?.reason || replaced?.reason,
+      date: instruction?.date ?? replaced?.date,
+    }),
     note: html`<p class="muted">${inMarkup(isCount ? ABOUT_COUNT : ABOUT_CHANGE)}</p>`,
     texts: textsOf(start),
     ready(opened) {
@@ -143,6 +156,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
         ...(warehouse_id && { warehouse_id }),
         ...(fields.has('is_opening') && { is_opening: true }),
         ...(!isCount && CAN_BE_ASKED),
+        ...(replaces && { replaces }),
       };
       return {
         path: '/stock-adjustments',
@@ -156,7 +170,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       message: say(['This changes how much you have of {count} products here.', { count: reviewed }]),
       confirmText: 'Yes, change the stock',
     }),
-    ...(!isCount && !instruction && { waits: waitingOf }),
+    ...(!isCount && !own && { waits: waitingOf }),
     accepts: (answer, request) => isRecorded(answer, request, isCount),
     saved(answer) {
       if (isCount) lines.replace([]);
@@ -195,12 +209,12 @@ const NEEDS_CONNECTION = 'A count needs a connection. Offline, write how many ar
 
 const linesText = (count: number) => say([count === 1 ? '{count} line' : '{count} lines', { count }]);
 
-const textsOf = ({ isCount, instruction }: AdjustmentStart): FormTexts => ({
+const textsOf = ({ isCount, instruction, replaces }: AdjustmentStart): FormTexts => ({
   send: isCount && !instruction ? 'Save count' : 'Save Adjustment',
   retry: 'Retry same stock change',
   unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
   ...(isCount && { offline: NEEDS_CONNECTION }),
-  ...(instruction && { offline: 'Connect first. What you entered is kept. Nothing is saved yet.' }),
+  ...((instruction || replaces) && { offline: 'Connect first. What you entered is kept. Nothing is saved yet.' }),
 });
 
 /** The dialog of a count whose lines follow what was sold while the person confirmed it, or before it went out again. */
@@ -250,10 +264,9 @@ function upToDate(line: AdjustedLine, goods: readonly Choice[]): AdjustedLine {
 }
 
 /** Where the goods lie that the form begins with; undefined for the main location. */
-function firstPlace({ instruction }: AdjustmentStart, locations: unknown, before: unknown): string | undefined {
+function firstPlace(reviewed: unknown, locations: unknown, before: unknown): string | undefined {
   const isThere = (id: unknown) =>
     Array.isArray(locations) && locations.some((location) => fieldsOf(location).id === id);
-  const reviewed = instruction?.source_location_id;
   if (before) return isThere(before) ? String(before) : undefined;
   if (reviewed && !isThere(reviewed)) throw new Error('The reviewed location is no longer available.');
   return reviewed ? String(reviewed) : undefined;
@@ -264,10 +277,15 @@ function mainOf(locations: unknown): string {
   return String((all.find(({ is_default }) => is_default) ?? all[0])?.id ?? '');
 }
 
-/** The lines of what somebody dictated or typed as one sentence, once the business still has all that it names. */
-async function instructedLines(dialog: Dialog, draft: CommandDraft, goods: Choice[]): Promise<AdjustedLine[]> {
-  const items = Array.isArray(draft.items) ? draft.items.map(fieldsOf) : [];
-  await findNamed(dialog, items, goods, String(draft.source_location_id ?? ''));
+/** The lines of what somebody dictated or typed as one sentence, or has entered wrongly, once the business still has all that it names. */
+async function instructedLines(
+  dialog: Dialog,
+  given: unknown,
+  goods: Choice[],
+  place: string,
+): Promise<AdjustedLine[]> {
+  const items = Array.isArray(given) ? given.map(fieldsOf) : [];
+  await findNamed(dialog, items, goods, place);
   return items.map(({ product_id, quantity, qty_delta }) => {
     const product = goods.find(({ id }) => id === product_id);
     if (!product) throw new Error('A reviewed product is no longer active at this location.');

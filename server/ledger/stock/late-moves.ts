@@ -1,3 +1,4 @@
+import type { Replaced } from '../../../packages/database/posting/instead.ts';
 import type { PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
 import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import {
@@ -259,13 +260,19 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
 /** Posts a change of the stock by hand. What was typed wrongly of an opening stock was so from the first day. */
 export function changeStock(
   call: LedgerCall,
-  { keepsCount, ...change }: StockAdjustment & Pick<Entered, 'keepsCount'>,
+  {
+    keepsCount,
+    replaces,
+    ...change
+  }: StockAdjustment & Pick<Entered, 'keepsCount'> & { readonly replaces?: Replaced | undefined },
 ): Posted {
   const post = () => postStockAdjustment(call, change);
   const { id, date: day, placeId, countedAt: enteredAt, isOpening, items } = change;
   const changes = items.flatMap(({ productId, delta: qty }) => (qty === undefined ? [] : [{ productId, qty }]));
   const moves = brought(call, placeId, changes);
-  if (!isOpening) return postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);
+  const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);
+  if (replaces) return postInstead(call, 'stock_adjustment', { id, day, replaces }, enter);
+  if (!isOpening) return enter();
   if (!findOwn(call, 'stock_adjustment', id)) {
     for (const move of moves) {
       const { sourceId } = needOpening(call, move.productId);

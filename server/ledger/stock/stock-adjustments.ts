@@ -178,6 +178,18 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   return { id, replayed: false };
 }
 
+/**
+ * Whether somebody has entered by hand what was found or is gone. A wrong count is put right by the next one; what came with an opening
+ * stock, a return or a medicine's lot, where that was entered.
+ */
+export const isOwnChange = ({ book }: Pick<LedgerCall, 'book'>, id: string): boolean =>
+  book.get(
+    `SELECT 1 FROM server_counts WHERE source_id = ?1 UNION ALL SELECT 1 FROM server_medicine_lots WHERE id = ?1
+     UNION ALL SELECT 1 FROM server_pharmacy_records WHERE id = ?1
+     UNION ALL SELECT 1 FROM server_documents WHERE id = ?1 AND (source_id IS NOT NULL OR content ->> 'is_opening')`,
+    [id],
+  ) === undefined;
+
 /** Whether a product was sold by its name alone, and none of it has come in yet, but for what was taken back. */
 const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =>
   book.get(
@@ -300,6 +312,7 @@ function tellAdjustment(call: LedgerCall, { id, number, date, status, totalMinor
     warehouse_id: content.warehouse_id,
     reason: content.reason,
     value: moneyWriter(call)(totalMinor),
+    stands_alone: isOwnChange(call, id),
     line_count: content.items.length,
     net_qty: quantityText(sum(content.items.map((item) => qtyToScaled(item.qty_delta)))),
   };

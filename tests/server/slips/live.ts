@@ -155,7 +155,7 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       const inItsPlace = async ({ no: now, day: today }: Step) => {
         const { back } = KINDS[meant.kind] ?? {};
         const {
-          own_payments: paid,
+          own_payments: paid = [],
           sale_date,
           purchase_date: day = sale_date,
         } = await shop.owner.get(`${back}/${wrong}`);

@@ -238,9 +238,10 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   broken: {
     fields: 'goods few place',
     back: '/stock-adjustments',
-    post: async (shop, terms, day) => {
-      await needThere(shop, shelfOf(shop, terms), terms.few);
-      return adjust(shop, terms, day, { qty_delta: `-${terms.few}` });
+    isReplaced: true,
+    post: async (shop, terms, day, _, replaces) => {
+      if (!replaces) await needThere(shop, shelfOf(shop, terms), terms.few);
+      return adjust(shop, terms, day, { qty_delta: `-${terms.few}` }, replaces);
     },
   },
   given: {
@@ -270,7 +271,8 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   found: {
     fields: 'goods few place said',
     back: '/stock-adjustments',
-    post: (shop, terms, day) => adjust(shop, terms, day, { qty_delta: terms.few }),
+    isReplaced: true,
+    post: (shop, terms, day, _, replaces) => adjust(shop, terms, day, { qty_delta: terms.few }, replaces),
   },
   made: {
     fields: 'few place',
@@ -468,11 +470,11 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   },
 };
 
-function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: object): Promise<Answer> {
+function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: object, more?: object): Promise<Answer> {
   // The page asks what they cost, in case nobody has said so yet.
   const items = [{ ...itemOf(shop, terms), ...change, unit_cost: terms.said }];
   const warehouse_id = shop.ids[terms.place ?? ''];
-  return shop.owner.post('/stock-adjustments', { adjustment_date, warehouse_id, reason: 'Looked', items });
+  return shop.owner.post('/stock-adjustments', { adjustment_date, warehouse_id, reason: 'Looked', items, ...more });
 }
 
 function pay({ owner, ids }: Shop, party = '', { money, by }: Terms, payment_date: string, more: object) {

@@ -1,0 +1,49 @@
+import { type Choice, findNamed } from '../../components/choices.ts';
+import type { Dialog } from '../../components/page.ts';
+import type { Phrase } from '../../core/phrases.ts';
+import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { quantityAfter } from '../../services/inventory-values.ts';
+import { needPosted, reversalDay } from '../../services/reviews/reversal-day.ts';
+import { adjustedLine } from './adjusted-line.ts';
+
+/** A change of the stock that was entered wrongly, as its form begins with it. What is saved takes its place. */
+export interface ReplacedAdjustment {
+  /** Each with its `product_id`, `name` and `qty_delta`. */
+  readonly items: readonly Fields[];
+  readonly location: string;
+  readonly reason: string;
+  readonly date: string;
+  readonly told: Phrase;
+}
+
+const TOLD = 'In place of {number} of {date}. It is taken back when you save this one.';
+
+export async function readReplaced(dialog: Dialog, id: string): Promise<ReplacedAdjustment> {
+  const adjustment = fieldsOf(await dialog.get(`/stock-adjustments/${encodeURIComponent(id)}`));
+  needPosted(adjustment);
+  const { items, warehouse_id, reason, adjustment_date, adjustment_no } = adjustment;
+  const day = String(adjustment_date);
+  return {
+    items: (isList(items) ? items : []).map(fieldsOf).map((item) => ({ ...item, name: item.product_name })),
+    location: String(warehouse_id),
+    reason: String(reason ?? ''),
+    date: await reversalDay(dialog, { day, id }),
+    told: [TOLD, { number: String(adjustment_no), date: day }],
+  };
+}
+
+/** The goods as they are once the wrong change is taken back: from there people see where the right one leads. */
+export async function goodsWithout(
+  { items, location }: ReplacedAdjustment,
+  dialog: Dialog,
+  goods: Choice[],
+): Promise<Choice[]> {
+  await findNamed(dialog, items, goods, location);
+  const moved = new Map(items.map(({ product_id, qty_delta }) => [product_id, String(qty_delta)]));
+  return goods.map((product) => {
+    const change = moved.get(product.id);
+    if (!change) return product;
+    const back = change.startsWith('-') ? change.slice(1) : `-${change}`;
+    return { ...product, sellable_qty_exact: quantityAfter(adjustedLine(product).on_hand, back) };
+  });
+}
