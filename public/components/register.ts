@@ -68,8 +68,11 @@ export interface Register {
   load(): Promise<void>;
   /** Asks for the same page again, and leaves the old rows until it comes: a record has changed. */
   reload(): Promise<void>;
-  /** Looks whether somebody else has changed anything. Until then, whoever reads or taps there isn't disturbed. */
-  refresh(): Promise<void>;
+  /**
+   * Looks whether somebody else has changed anything. Until then, whoever reads or taps there isn't disturbed. False: the list may
+   * still be an old one.
+   */
+  refresh(): Promise<boolean>;
 }
 
 /** Most answers come sooner, and then nothing flickers. */
@@ -165,13 +168,15 @@ export function openRegister<List extends Listed<Identified>>(
     return ask(number, true);
   }
 
-  async function refresh(): Promise<void> {
+  async function refresh(): Promise<boolean> {
     const [own, before] = [newest, shown];
-    if (!before || awaits) return;
-    const list = await read(number).catch(() => before);
-    const isChanged = own === newest && written(list) !== written(before);
+    if (!before || awaits) return false;
+    const list = await read(number).catch(() => undefined);
+    if (own !== newest || written(list) === written(before)) return true;
     // A menu that somebody has opened in a row would close under their finger. The next look finds the same news.
-    if (isChanged && !host.querySelector('details[open]')) await ask(number, true, async () => list);
+    if (!list || host.querySelector('details[open]')) return false;
+    await ask(number, true, async () => list);
+    return true;
   }
 
   // This device has sent what was entered without a connection, or in a form of the shell over the page, such as that for a payment.

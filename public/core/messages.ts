@@ -27,12 +27,17 @@ const RIGHT_TO_LEFT = '\u200f';
  */
 const IN_PARTS = /^(?:(?=.*[-+% ])[-+% \d.,:/()]|(?=.*[a-z].*[).!?%+]$))[^\p{Script=Arabic}]*$/iu;
 
-/** Values as the language writes them in a sentence: days in its words, and what has several parts in its order. */
+/** At the end of a line, the currency would stand on the far side of its amount. */
+const BEFORE_AMOUNT = /\b([A-Z]{3}) (?=\d)/g;
+
+/** Values as the language writes them in a sentence: days in its words, and what has several parts in its order and on one line. */
 export function valuesIn(code: string, values: MessageValues | undefined): MessageValues | undefined {
   if (!values) return values;
   const written = Object.entries(values).map(([name, given]) => {
     const value = dayIn(code, given);
-    return [name, code !== 'en' && typeof value === 'string' && IN_PARTS.test(value) ? `\u2066${value}\u2069` : value];
+    if (code === 'en' || typeof value !== 'string') return [name, value];
+    const whole = value.replace(BEFORE_AMOUNT, '$1\u00a0');
+    return [name, IN_PARTS.test(value) ? `\u2066${whole}\u2069` : whole];
   });
   return Object.fromEntries(written);
 }

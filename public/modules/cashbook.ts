@@ -1,7 +1,6 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { drawRows } from '../components/draw-rows.ts';
-import { keepFresh } from '../components/keep-fresh.ts';
 import { keptChoices } from '../components/kept-choices.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
@@ -35,6 +34,7 @@ import { balancesByCurrency, summaryCurrency } from '../services/financial-summa
 import { fiscalToday } from '../services/fiscal-date.ts';
 import { accountName } from '../services/ledger/account-name.ts';
 import { renderReportFailure } from '../services/report-state.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
 import { bankModal } from './cashbook/bank-account-form.ts';
@@ -156,7 +156,7 @@ export const cashbookPage = definePage(async (page) => {
   for (const change of ['online', 'offline']) window.addEventListener(change, () => accounts.load(), { signal });
   await accounts.load();
   // The tills take money meanwhile.
-  keepFresh(page, () => isOffline() || accounts.refresh());
+  keepFresh(page, () => !isOffline() && accounts.refresh().then((isTaken) => isTaken && !!list && !statusOf(list)));
   // A total of balances that were read at different times is wrong.
 }, fromServer);
 

@@ -1,6 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { serveActions } from '../components/actions.ts';
-import { keepFresh } from '../components/keep-fresh.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer, type Page, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -12,6 +11,7 @@ import { fiscalToday } from '../services/fiscal-date.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { costsWaitNote } from '../services/reports/costs-waiting.ts';
 import { validators } from '../services/response-validators.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { type Range, renderCanonicalDashboard } from './dashboard-canonical.ts';
 
@@ -42,6 +42,7 @@ export const dashboardPage = definePage(async (page) => {
     keepFresh(page, async () => {
       const news = isOffline() ? undefined : await read().catch(() => undefined);
       if (news && JSON.stringify(news) !== JSON.stringify([answer, banks])) await page.redraw();
+      return news !== undefined;
     });
   } catch (error) {
     if (!page.active()) return;

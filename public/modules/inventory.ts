@@ -7,7 +7,6 @@ import {
   searchField,
   watchFilters,
 } from '../components/filters.ts';
-import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
@@ -19,6 +18,7 @@ import { unlessOff } from '../services/api/unless-off.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { loadAllFromOfflineStore } from '../services/older/offline-store.ts';
 import { validators } from '../services/response-validators.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { adjustModal } from './inventory/adjust-stock.ts';
 import { categoriesModal, readCategories } from './inventory/categories.ts';
 import { csvImportModal } from './inventory/csv-import.ts';
@@ -110,7 +110,7 @@ export const inventoryPage = definePage(async (page) => {
   });
   await list.load();
   // Others sell meanwhile.
-  keepFresh(page, () => isOffline() || list.refresh());
+  keepFresh(page, () => !isOffline() && list.refresh());
   const isNew = params.has('new');
   // A page that is drawn anew doesn't open it again.
   params.delete('new');

@@ -1,5 +1,4 @@
 import { actionButton, serveActions } from '../components/actions.ts';
-import { keepFresh } from '../components/keep-fresh.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
@@ -12,6 +11,7 @@ import { html, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf, isList } from '../services/answers/answer-reading.ts';
 import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { enabledModules } from '../services/session/enabled-modules.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import { disburse, openAdvances, openTax, remitHeld } from './payroll/advances.ts';
 import { openAttendance, recordAttendance } from './payroll/attendance.ts';
@@ -147,7 +147,8 @@ export const payrollPage = definePage(async (page) => {
     part(root, '[data-tab-body]').replaceChildren(host);
     return TAB[name]?.(host);
   });
-  keepFresh(page, refreshFigures);
+  // The server doesn't tell of each step of a run.
+  keepFresh(page, () => refreshFigures().then(() => false));
   if (instruction) {
     await applyInstruction(page, instruction, runs, () => reload()).catch((error) =>
       page.toast(reasonOf(error), 'error'),

@@ -1,5 +1,4 @@
 import { actionButton, serveActions } from '../components/actions.ts';
-import { keepFresh } from '../components/keep-fresh.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { addStyle } from '../core/add-style.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
@@ -11,6 +10,7 @@ import { liveSaleReview } from '../services/live-sale-review.ts';
 import { validators } from '../services/response-validators.ts';
 import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
 import { isOffered } from '../services/staff/hosted-menu.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { hearScans } from '../services/till/till-keys.ts';
 import { DAYS_TO_PAY } from '../shared/days-to-pay.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
@@ -89,9 +89,11 @@ export const posPage = definePage(async (opened) => {
   void followUp(bill);
   // The owner changes prices while the till is open, and a tile is sold at what it shows.
   keepFresh(page, () => {
-    void goods.refresh();
+    const isTaken = goods.refresh();
+    if (isTaxRead && isComputed(bill)) return isTaken;
     // Somebody may have set right by now what keeps the bill from being taxed.
-    if (!isTaxRead || !isComputed(bill)) void tryTax();
+    void tryTax();
+    return false;
   });
   // Who was added elsewhere while the till was open is there once a customer is asked for.
   page.root.querySelector('[data-cmode="credit"]')?.addEventListener('click', () => {

@@ -1,7 +1,6 @@
 import { type Actions, actionButton, rowAction, serveActions } from '../components/actions.ts';
 import type { Identified } from '../components/draw-rows.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
-import { keepFresh } from '../components/keep-fresh.ts';
 import { minorMoney } from '../components/operations/amounts.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -14,6 +13,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
@@ -156,8 +156,11 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
       listen(window, event, () => tell(addLabel, newOrderLabel()), { signal: page.signal });
     }
     await orders.load();
-    // Waiters and the kitchen see what the others do without touching the screen.
-    keepFresh(page, () => isOffline() || orders.reload());
+    // Waiters and the kitchen see what the others do without touching the screen. The server doesn't tell of orders.
+    keepFresh(page, () => {
+      if (!isOffline()) void orders.reload();
+      return false;
+    });
   }, fromServer);
 }
 

@@ -11,7 +11,7 @@ test('a reminder whose answer was lost is kept once, and never asks for what was
   await page.locator('#dailyParties [data-daily="remind"]').click();
   const sheet = page.locator('#dailyReminderReview');
   await sheet.getByLabel('Message language').selectOption('ur');
-  expect(await sheet.locator('textarea').inputValue()).toMatch(/^السلام علیکم Ayesha،.* PKR 1,250\.50۔/);
+  expect(await sheet.locator('textarea').inputValue()).toMatch(/^السلام علیکم Ayesha،.* PKR\s1,250\.50۔/);
   await sheet.locator('textarea').fill('Please pay PKR 1250.50 by Friday');
   await sheet.getByLabel('Schedule for review').fill('2027-03-05T09:30');
   await sheet.getByRole('button', { name: 'Review scheduled drafts' }).click();

@@ -48,7 +48,7 @@ test('words of ours within it are translated, and days are written as on the scr
     `On ${fmt.date('2026-03-12')}.`,
   );
   const owed = { error: 'Owes PKR 1700.00.', phrase: ['Owes {amount}.', { amount: 'PKR 1700.00' }] };
-  expect(refusalText(owed), 'amounts, too').toBe('Owes PKR 1,700.00.');
+  expect(refusalText(owed), 'amounts, too').toBe('Owes PKR\u00a01,700.00.');
 });
 
 test('why this device holds a record back is read in Urdu, with the reason for what it waits on', () => {

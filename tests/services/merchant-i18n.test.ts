@@ -156,7 +156,7 @@ test('marked texts follow their marks, and one that fails stops nothing', async 
 
   i18n.addTerms('ur', urdu);
   i18n.setLanguage('ur');
-  expect(texts()).toEqual(['Sold to Ali', 'PKR 5 کی ادائیگی: R-7', 'ہوم', '\u200f2 مارچ، 2026', '']);
+  expect(texts()).toEqual(['Sold to Ali', 'PKR\u00a05 کی ادائیگی: R-7', 'ہوم', '\u200f2 مارچ، 2026', '']);
   expect(document.querySelector('input')?.title).toBe('ہوم');
   expect(log).toHaveBeenCalledOnce();
   expect(changed).toHaveBeenCalledOnce();
@@ -165,7 +165,7 @@ test('marked texts follow their marks, and one that fails stops nothing', async 
 
   document.querySelector('b')?.setAttribute('data-i18n-values', '{"number":"R-8","amount":"PKR 9"}');
   await shown();
-  expect(texts()[1]).toBe('PKR 9 کی ادائیگی: R-8');
+  expect(texts()[1]).toBe('PKR\u00a09 کی ادائیگی: R-8');
   // Kept in one piece: its halves would change places among Urdu letters.
   document.querySelector('b')?.setAttribute('data-i18n-values', '{"number":"2026-0042","amount":"1,500"}');
   await shown();

@@ -14,7 +14,7 @@ export interface Goods {
   /** Offers these groups of goods, each with its id and name. */
   offerCategories(categories: readonly Category[]): void;
   /** Reads the goods on show again, whose price or stock may have changed. Says nothing when it can't. */
-  refresh(): Promise<void>;
+  refresh(): Promise<boolean>;
   /** Puts on the bill what a person typed, and tells whether it got there. */
   addTyped(text: string): Promise<boolean>;
   /** Puts the product with exactly this code on the bill, and says so; or what is to be said where nothing has it. */

@@ -16,8 +16,8 @@ import { soldId } from './ticket.ts';
 /** The goods to tap: those of a category that fit what stands in the search field. */
 export interface Tiles {
   load(): Promise<void>;
-  /** Reads the goods on show again. Says nothing when it can't. */
-  refresh(): Promise<void>;
+  /** Reads the goods on show again. False, and no more, when it can't now. */
+  refresh(): Promise<boolean>;
   /** Call it after the search field was emptied: all goods come back, where others are shown or asked for. */
   showAll(): void;
   /** Shows what was found elsewhere, for somebody to choose from. */
@@ -144,8 +144,11 @@ export function createTiles(
   return {
     load: loadProducts,
     async refresh() {
-      if (!page.active() || search.value.trim() !== shownFor) return;
-      await loadProducts().catch(() => {});
+      if (!page.active() || search.value.trim() !== shownFor) return false;
+      return loadProducts().then(
+        () => true,
+        () => false,
+      );
     },
     showAll() {
       if (shownFor !== '' || askedFor !== '') void reload();

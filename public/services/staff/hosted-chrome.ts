@@ -17,14 +17,13 @@ import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
 import { openOwnPassword } from '../session/own-password.ts';
 import { helpLink } from '../settings/help-link.ts';
 import { enterPage } from '../shell-accessibility/pages.ts';
+import { keepFresh } from '../sync/keep-fresh.ts';
 import { setupBusinesses } from './hosted-businesses.ts';
 import { hosted } from './hosted-frame.ts';
 import { forgetPerson, rememberPerson } from './hosted-left-work.ts';
 import { bottomEntries, hasScreen, offeredEntries, pagesFor, roleMayOpen, shellOwnsPage } from './hosted-menu.ts';
 
 /** The menus and bars around the pages of the hosted front end. */
-
-const BADGES_EVERY_MS = 30_000;
 
 const badgeText = (count: number) => (count > 99 ? '99+' : String(count));
 
@@ -175,22 +174,26 @@ const LOST_BILL = {
 const mayReadLowStock = () =>
   hasScreen('/low-stock') && Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
 
-/** How many products run low. */
-export async function updateLowStockBadge(): Promise<void> {
+/** Says how many products run low. False: nobody knows it now. */
+export async function updateLowStockBadge(): Promise<boolean> {
   const bell = hosted('lowStockBellBtn');
-  if (!bell) return;
-  if (bell.hidden) return showBadge('lowStockBadge', 0);
+  if (!bell || bell.hidden) {
+    showBadge('lowStockBadge', 0);
+    return false;
+  }
   const me = globalThis.__ZARLEN_ME__;
   try {
     const rows = await get('/reports/lowstock');
-    if (me !== globalThis.__ZARLEN_ME__) return;
+    if (me !== globalThis.__ZARLEN_ME__) return false;
     const count = Array.isArray(rows) ? rows.length : 0;
     showBadge('lowStockBadge', count);
     bell.title =
       count > 0 ? say(['Low Stock Alert: {count} item(s) below threshold', { count }]) : say('No low stock warnings');
     bell.setAttribute('aria-label', bell.title);
+    return true;
   } catch {
     // The badge shows what was known last.
+    return false;
   }
 }
 
@@ -241,7 +244,7 @@ export function setupChrome(platform: Platform, showBusiness: () => Promise<unkn
   platform.page.window.addEventListener('beforeunload', (event) => {
     if (losesDraft(platform.page)) event.preventDefault();
   });
-  platform.timers.every(BADGES_EVERY_MS, () => void updateLowStockBadge());
+  keepFresh({ signal: new AbortController().signal, active: () => true }, updateLowStockBadge);
   press('instructionBtn', () => void openInstruction());
   press('passwordBtn', () => {
     toggleMenu(false);

@@ -1,5 +1,5 @@
 import type { Platform } from '../../platform/platform.ts';
-import { listen } from '../../shared/events.ts';
+import { listen, send } from '../../shared/events.ts';
 import { createChangeStream } from '../sync/change-stream.ts';
 import { shellOwnsPage } from './hosted-menu.ts';
 import { tellPutBack } from './hosted-put-back.ts';
@@ -8,7 +8,19 @@ import { tellPutBack } from './hosted-put-back.ts';
 export function followServer(platform: Pick<Platform, 'clock' | 'page' | 'random' | 'timers'>): void {
   const { page } = platform;
   const tell = () => void tellPutBack(platform).catch(() => {});
-  const line = createChangeStream(platform, globalThis.EventSource, { opened: tell, putBack: tell });
+  const changed = () => send(page, 'zarlen:remote-change');
+  let wasOpen = false;
+  const line = createChangeStream(platform, globalThis.EventSource, {
+    opened() {
+      tell();
+      // What the first page shows is as new as the line.
+      if (wasOpen) changed();
+      wasOpen = true;
+    },
+    changed,
+    taxChanged: changed,
+    putBack: tell,
+  });
   const follow = () => (shellOwnsPage() ? line.close() : line.open());
   listen(page, 'zarlen:tenant-active', follow);
   listen(page, 'zarlen:session-cleared', line.close);

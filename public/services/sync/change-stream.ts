@@ -40,6 +40,12 @@ interface Attempt {
   end(): void;
 }
 
+/** That of the line which was opened last. */
+let latestStands = () => false;
+
+/** Whether this page is told of changes at this moment, by `zarlen:remote-change`. */
+export const hearsChanges = (): boolean => latestStands();
+
 const EVENTS = '/api/sync/events';
 const FIRST_WAIT_MS = 2_000;
 const LONGEST_WAIT_MS = 60_000;
@@ -64,6 +70,8 @@ export function createChangeStream(
   const approvalsChanged = () => send(page, 'zarlen:approvals-changed');
   /** Somebody has been given another role, and with it another menu. */
   const rightsChanged = () => void globalThis.ZarlenBusinessAccess?.refresh();
+
+  const stands = () => current?.stands === true && current.owner.holds();
 
   const isCurrent = (attempt: Attempt) => attempt === current && attempt.owner.holds();
 
@@ -123,6 +131,7 @@ export function createChangeStream(
       attempt.waitMs = FIRST_WAIT_MS;
       attempt.stands = true;
       if (!isCurrent(attempt)) return;
+      latestStands = stands;
       if (globalThis.networkManager?.isOnline === false) checkConnection();
       approvalsChanged();
       rightsChanged();
@@ -184,11 +193,7 @@ export function createChangeStream(
     else if (isWanted) open();
   });
 
-  return {
-    open,
-    close,
-    stands: () => current?.stands === true && current.owner.holds(),
-  };
+  return { open, close, stands };
 }
 
 /** This line is the first to know whether the server is there. */
