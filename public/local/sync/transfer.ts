@@ -95,8 +95,9 @@ export abstract class Transfer<Running extends string, Status> {
     this.#progressIfHeard();
     await this.platform.timers.wait(ms);
     this.retryAt = null;
-    this.#progressIfHeard();
+    // The book of somebody who has gone tells nothing any more.
     this.verifyOwner();
+    this.#progressIfHeard();
   }
 
   /** Tells how the run stands. A listener that fails to show it must not end the run. */

@@ -16,10 +16,10 @@ import {
   findPayable,
   isAdvance,
   onAccount,
+  openDocuments,
   reopenPaid,
   SETTLEMENT,
   settleParts,
-  settleRest,
 } from './settlements.ts';
 
 /** The part of a return that was written off and never paid. It lowers that loss, and the customer gets no money for it. */
@@ -183,8 +183,19 @@ export function takeDebtBack<Answer>(call: LedgerCall, partyId: string, takeBack
  */
 export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: string, isBack = false): void {
   const { partyId, date, totalMinor, paidMinor } = findPayable(call, kind, id);
-  if (!partyId) return;
-  let due = Math.min(totalMinor - paidMinor, onAccount(call, partyId));
+  if (partyId) payEarlier(call, partyId, { date, isBack, dueMinor: totalMinor - paidMinor, document: { kind, id } });
+}
+
+interface EarlierDebt {
+  readonly date: string;
+  readonly dueMinor: number;
+  readonly isBack: boolean;
+  /** An opening balance has none. */
+  readonly document?: Pick<Allocation, 'kind' | 'id'>;
+}
+
+function payEarlier(call: LedgerCall, partyId: string, { date, dueMinor, isBack, document }: EarlierDebt): void {
+  let due = Math.min(dueMinor, onAccount(call, partyId));
   for (const { id: writeOffId, paid } of due > 0 ? latePayments(call, partyId).toReversed() : []) {
     const { payment_id: paymentId, amount_minor, freed_on: freedOn = '' } = paid;
     const paidOn = String(findDocument(call, 'payment', paymentId)?.payment_date);
@@ -197,7 +208,7 @@ export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: s
     const lowered = call.book.get('SELECT entry_date FROM journal_entries WHERE id = ?', [paid.entry_id]);
     const day = laterOf(String(lowered?.entry_date), date);
     setFree(call, writeOffId, paid, { date: reversalDay(call, day) });
-    allocateTo(call, { id: paymentId, partyId }, { kind, id, amountMinor });
+    if (document) allocateTo(call, { id: paymentId, partyId }, { ...document, amountMinor });
     publishChange(call, 'payment', 'UPDATE', paymentId);
     const rest = { paymentId, date: day, amountMinor: amount_minor - amountMinor, freedOn };
     const given = openWriteOffs(call, partyId).find(({ writeOff }) => writeOff.id === writeOffId);
@@ -325,18 +336,16 @@ const GIVEN_UP = `
 
 /**
  * The money was taken out of the books again: what it had paid is given up as before. Other money that went against a write-off, for
- * want of another debt, pays what is owed now.
+ * want of another debt, pays what had been owed by then.
  */
 export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | undefined): void {
   const partyId = String(findDocument(call, 'payment', paymentId)?.party_id);
   const late = latePayments(call, partyId);
   for (const { id, paid } of late) if (paid.payment_id === paymentId) forgetPaid(call, id, paid, { memo });
-  for (const { id, paid } of late.reverse()) {
-    if (paid.payment_id === paymentId || !isFree(paid) || onAccount(call, partyId) <= 0) continue;
-    setFree(call, id, paid, { memo });
-    settleRest(call, paid.payment_id);
-    publishChange(call, 'payment', 'UPDATE', paid.payment_id);
-  }
+  const open = late.length > 0 ? openDocuments(call, partyId, true) : [];
+  const inDocuments = open.reduce((sum, { totalMinor, paidMinor }) => sum + totalMinor - paidMinor, 0);
+  payEarlier(call, partyId, { date: '', isBack: true, dueMinor: onAccount(call, partyId) - inDocuments });
+  for (const { kind, id } of open) if (kind === 'sale' || kind === 'invoice') payEarlierDebt(call, kind, id, true);
   // Where it was entered twice, the other one was too much until now.
   for (const { id } of late.length > 0 ? receiptsOf(call, partyId) : []) payWriteOffs(call, String(id));
 }

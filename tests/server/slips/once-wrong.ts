@@ -155,4 +155,16 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
     ),
     { no: 1, field: 'few', backAfter: 3, anewAfter: 3, anewFirst: false },
   ],
+  // Money that had lowered a loss paid a later invoice, as another payment turned out never to have come.
+  [
+    historyOf(
+      method,
+      ['invoice', '03-02', { customer: 'Bilal', money: '55' }],
+      ['write-off', '03-05', { customer: 'Bilal', money: '44' }],
+      ['receipt', '03-10', { customer: 'Bilal', money: '20', by: 'cash' }],
+      ['receipt', '03-11', { customer: 'Bilal', money: '20', by: 'cash' }],
+      ['invoice', '03-12', { customer: 'Bilal', money: '44' }],
+    ),
+    { no: 3, field: NEVER, backAfter: 5, anewAfter: 5, anewFirst: false },
+  ],
 ]);
