@@ -8,6 +8,7 @@ import { makeReport } from '../../../public/services/reports/report-makers.ts';
 import { CLS_TO_SERVER_TYPE } from '../../../public/shared/account-classes.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import type { AccountClass, AccountHead, ShellBook } from '../../../public/shared/shell-records.ts';
+import { cellsOf } from '../../services/reports/cells-of.ts';
 import type { Device } from '../../sync/appliers/devices.ts';
 import type { Answer } from '../harness.ts';
 
@@ -46,7 +47,9 @@ export function shellReports(
     month: 'March 2026',
   };
   return (key: ReportKey) => {
-    const { sub, rows } = makeReport(key, needs);
+    const report = makeReport(key, needs);
+    cellsOf(report);
+    const { sub, rows } = report;
     const warnings = rows.filter(({ k }) => k === 'warn').map(({ c }) => c);
     /** The figures of the row that has this text in one of its cells. */
     const figures = (text: string) => {
