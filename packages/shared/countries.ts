@@ -1,7 +1,7 @@
 /**
  * What the system knows of a country: here alone. A business says at the sign-up where it is, and `country_code` of its settings
- * and tax locations tells it from then on. A further country is a row here, its usual taxes in `tax-country-catalogue.ts`, and its
- * name in `texts/`. How many decimals its money has stands in `currency.ts`.
+ * and tax locations tells it from then on. A further country is a row here, and its name in `texts/`; the compiler names what else it
+ * needs. How many decimals its money has stands in `currency.ts`.
  */
 export interface Country {
   readonly name: string;
@@ -149,6 +149,9 @@ export const COUNTRIES = {
   },
 } as const satisfies Readonly<Record<string, Country>>;
 
+export type CountryCode = keyof typeof COUNTRIES;
+export type CountryMoney = (typeof COUNTRIES)[CountryCode]['currency'];
+
 /** Where the first businesses were, whose books name no country. */
 const FIRST = COUNTRIES.PK;
 
@@ -162,7 +165,7 @@ const ELSEWHERE = {
 type Known = Pick<Country, keyof typeof ELSEWHERE> & Partial<Country>;
 
 export const listedCountry = (code: unknown): Country | undefined =>
-  typeof code === 'string' && Object.hasOwn(COUNTRIES, code) ? COUNTRIES[code as keyof typeof COUNTRIES] : undefined;
+  typeof code === 'string' && Object.hasOwn(COUNTRIES, code) ? COUNTRIES[code as CountryCode] : undefined;
 
 /** What holds for a business there. */
 export const countryOf = (code: unknown): Known => listedCountry(code) ?? (code ? ELSEWHERE : FIRST);

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { COUNTRIES } from '../../packages/shared/countries.ts';
+import { COUNTRIES, type CountryCode } from '../../packages/shared/countries.ts';
 import { documentIdentity } from '../../public/services/papers/letterhead.ts';
 import { TAX_COUNTRY_CATALOGUE } from '../../public/services/taxes/tax-country-catalogue.ts';
 import { readInstruction } from '../../public/shared/instructions/read-instruction.ts';
@@ -8,7 +8,7 @@ import { openSqlite } from '../../server/sqlite.ts';
 import { test } from './harness.ts';
 
 /** A first day everywhere: a number as people there write it, what their papers say, and what their small change comes to. */
-const DAYS: Readonly<Record<keyof typeof COUNTRIES, readonly string[]>> = {
+const DAYS: Readonly<Record<CountryCode, readonly string[]>> = {
   PK: ['0300 1234567', 'NTN: 1234567-8', 'paid 750 rupees for tea', '750', '2025-07-01'],
   AE: ['050 123 4567', 'TRN: 100123456700003', 'paid 750 fils for tea', '7.50', '2026-01-01'],
   SA: ['0501234567', 'VAT No: 300123456700003', 'paid 1 riyal 50 halalas for tea', '1.50', '2026-01-01'],
@@ -21,8 +21,7 @@ const DAYS: Readonly<Record<keyof typeof COUNTRIES, readonly string[]>> = {
 
 test.for(Object.entries(DAYS))('a business has its first day in %s', async ([code, day], { server }) => {
   const [phone, registration = '', sentence = '', amount, yearBegins] = day;
-  const { mobileExample, ibanExample, currency, salesTax, timeZone, yearEnd } =
-    COUNTRIES[code as keyof typeof COUNTRIES];
+  const { mobileExample, ibanExample, currency, salesTax, timeZone, yearEnd } = COUNTRIES[code as CountryCode];
   const owner = await server.signUp({ country_code: code });
   expect(await owner.get('/auth/me')).toMatchObject({ currency, timezone: timeZone });
   expect(TAX_COUNTRY_CATALOGUE[code]?.tax_name ?? null).toBe(salesTax === 'GST' ? 'Sales tax' : salesTax);

@@ -1,3 +1,4 @@
+import type { CountryMoney } from '../../../packages/shared/countries.ts';
 import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { knownExponent } from '../values/shell-to-minor.ts';
 
@@ -8,7 +9,7 @@ export function writtenQuantity(text: string): { readonly quantity: string; read
 }
 
 /** How people write the money of a country, beside its code. */
-const SIGNS: Readonly<Record<string, string>> = {
+const SIGNS: Readonly<Record<CountryMoney, string> & Record<string, string>> = {
   PKR: 'rs\\.?|₨|روپے',
   AED: 'dhs?\\.?|د\\.إ\\.?',
   SAR: 'sr\\.?|ر\\.س\\.?',

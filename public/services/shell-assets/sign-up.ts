@@ -1,4 +1,4 @@
-import { COUNTRIES } from '../../../packages/shared/countries.ts';
+import { COUNTRIES, type CountryMoney } from '../../../packages/shared/countries.ts';
 import { PASSPHRASE_HINT } from '../../shared/passphrase.ts';
 import { alternatives, answers, button, choice, field, mainButton, note, sentence, sub, tick } from './parts.ts';
 import { emailField, passwordField, publicPages } from './sign-in-fields.ts';
@@ -22,18 +22,18 @@ const taxRegistrations = [
   ['uTaxUnsure', 'unconfigured', 'I’m not sure', 'You sell without tax for now. Home reminds you to find out.'],
 ] as const;
 /** The first three letters are the code. */
-const currencies: readonly Option[] = [
-  ['PKR — Pakistani Rupee'],
-  ['USD — US Dollar'],
-  ['AED — UAE Dirham'],
-  ['GBP — Pound Sterling'],
-  ['SAR — Saudi Riyal'],
-  ['BHD — Bahraini Dinar'],
-  ['KWD — Kuwaiti Dinar'],
-  ['OMR — Omani Rial'],
-  ['QAR — Qatari Rial'],
-  ['EUR — Euro'],
-];
+const currencies: Readonly<Record<CountryMoney | 'USD' | 'EUR', string>> = {
+  PKR: 'PKR — Pakistani Rupee',
+  USD: 'USD — US Dollar',
+  AED: 'AED — UAE Dirham',
+  GBP: 'GBP — Pound Sterling',
+  SAR: 'SAR — Saudi Riyal',
+  BHD: 'BHD — Bahraini Dinar',
+  KWD: 'KWD — Kuwaiti Dinar',
+  OMR: 'OMR — Omani Rial',
+  QAR: 'QAR — Qatari Rial',
+  EUR: 'EUR — Euro',
+};
 const fiscalYearEnds: readonly Option[] = [['30 June'], ['31 December'], ['31 March'], ['30 September']];
 
 const options = (list: readonly Option[]) =>
@@ -95,7 +95,7 @@ export const createAccountPane = `
           optional('Province / emirate / tax jurisdiction'),
           'type="text" maxlength="100" autocomplete="address-level1"',
         )}
-        ${choice('uCur', 'Base currency (fixed after creation)', options(currencies))}
+        ${choice('uCur', 'Base currency (fixed after creation)', options(Object.values(currencies).map((text) => [text])))}
         ${choice('uFy', 'Fiscal year end', options(fiscalYearEnds))}
       </div>
     </details>

@@ -1,4 +1,5 @@
 import { type Rows, type TaxLocationRow, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import type { CountryCode } from '../../../packages/shared/countries.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 
 /**
@@ -129,8 +130,10 @@ const PROVINCES: readonly TaxCountryRegion[] = [
   },
 ];
 
+type Catalogue = Readonly<Record<CountryCode, TaxCountryEntry> & Record<string, TaxCountryEntry>>;
+
 /** By country code. */
-export const TAX_COUNTRY_CATALOGUE: Readonly<Record<string, TaxCountryEntry>> = Object.freeze({
+export const TAX_COUNTRY_CATALOGUE: Catalogue = Object.freeze({
   PK: {
     tax_name: 'Sales tax',
     return_title: 'Sales tax return',

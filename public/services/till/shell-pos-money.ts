@@ -1,3 +1,4 @@
+import type { CountryMoney } from '../../../packages/shared/countries.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import type { ExactMoney } from '../../shared/money.ts';
@@ -35,8 +36,8 @@ declare global {
 }
 
 /** What people have in their purse, in whole units of the currency. */
-const ROUND_AMOUNTS = [500n, 1000n, 5000n];
-const NOTES: Readonly<Record<string, readonly bigint[]>> = {
+const NOTES: Readonly<Record<CountryMoney, readonly bigint[]> & Record<string, readonly bigint[]>> = {
+  PKR: [500n, 1000n, 5000n],
   GBP: [5n, 10n, 20n, 50n],
   EUR: [5n, 10n, 20n, 50n],
   USD: [5n, 10n, 20n, 50n],
@@ -82,7 +83,7 @@ export const posMoney: PosMoney = {
   tenders(total, money, currency) {
     refuseNegative(total);
     const unit = 10n ** BigInt(money.currencyExponent(currency));
-    const amounts = [total, ...(NOTES[currency] ?? ROUND_AMOUNTS).map((amount) => roundUp(total, amount * unit))];
+    const amounts = [total, ...(NOTES[currency] ?? NOTES.PKR).map((amount) => roundUp(total, amount * unit))];
     return [...new Set(amounts)].filter((amount) => amount > 0n).map((amount) => money.format(amount, currency));
   },
 
