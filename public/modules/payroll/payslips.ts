@@ -6,10 +6,10 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isFilledText, isList } from '../../services/answers/answer-reading.ts';
-import { PAY_LINES } from '../../services/papers/payroll-document.ts';
 import { readPayrollRun } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { TakenBack } from '../../services/reviews/reversal-day.ts';
+import { PAY_LINES } from '../../shared/pay-lines.ts';
 import { documentButtons, payrollDocuments } from './documents.ts';
 import { money, OFFLINE, type RunRow, runPath, TONES } from './run-rows.ts';
 

@@ -1,6 +1,7 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
+import { PAY_LINES, payFields } from '../../shared/pay-lines.ts';
 import {
   type Fields,
   fieldsOf,
@@ -20,22 +21,8 @@ export { printAccountingDocumentModel as printPayrollModel } from './print-state
 /** Asks the server for a path. */
 export type PayrollRead = (path: string) => Promise<unknown>;
 
-/** What a payslip lists, in its order. */
-export const PAY_LINES = [
-  ['Base salary', 'base_salary_minor'],
-  ['Overtime', 'overtime_minor'],
-  ['Allowances', 'allowances_minor'],
-  ['Bonuses', 'bonuses_minor'],
-  ['Gross pay', 'gross_minor'],
-  ['Employee tax', 'tax_minor'],
-  ['Other deductions', 'deductions_minor'],
-  ['Advance recovery', 'advances_recovered_minor'],
-  ['Net pay', 'net_pay_minor'],
-  ['Employer contributions', 'employer_contributions_minor'],
-] as const;
-
 /** What the pay comes to, and what isn't part of it. On paper they stand below the rest, as sums do. */
-const BELOW: ReadonlySet<string> = new Set(['Net pay', 'Employer contributions']);
+const BELOW = payFields('net', 'beside it');
 
 const CALCULATED = 'Calculation only; wages have not posted and this is not a payment receipt.';
 const ACCRUED = 'Wages are accrued; this payslip is not proof of an individual salary payment.';
@@ -67,8 +54,11 @@ export function payrollSlipModel(
     date: say(['{from} to {to}', { from: period.start, to: period.end }]),
     columns: ['Pay component', 'Amount'],
     amountColumns: [1],
-    rows: PAY_LINES.filter(([name]) => !BELOW.has(name)).map(([name, field]) => [say(name), amount(slip[field])]),
-    totals: PAY_LINES.filter(([name]) => BELOW.has(name)).map(([name, field]) => [name, amount(slip[field])]),
+    rows: PAY_LINES.filter(([, field]) => !BELOW.includes(field)).map(([name, field]) => [
+      say(name),
+      amount(slip[field]),
+    ]),
+    totals: PAY_LINES.filter(([, field]) => BELOW.includes(field)).map(([name, field]) => [name, amount(slip[field])]),
     notes: [
       say(MEANING[status]),
       say(['Status: {status}.', { status: say(status) }]),

@@ -2,6 +2,7 @@ import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { ExactMoney } from '../../shared/money.ts';
+import { payFields } from '../../shared/pay-lines.ts';
 import {
   type Fields,
   fieldsOf,
@@ -53,8 +54,8 @@ export function validatePayrollReview(run: unknown): PayrollTotals {
   const minor = (value: unknown) => payrollMinor(value, 'Payroll contains an invalid amount');
   const slips = must(isFilledList, 'Payslip detail is unavailable')(record.payslips).map(fieldsOf);
   for (const slip of slips) {
-    const parts = [slip.tax_minor, slip.deductions_minor, slip.advances_recovered_minor, slip.net_pay_minor];
-    if (minor(slip.gross_minor) !== sumOf(parts.map(minor))) refuse('A payslip does not reconcile to gross pay');
+    const parts = payFields('kept back', 'net').map((field) => minor(slip[field]));
+    if (minor(slip.gross_minor) !== sumOf(parts)) refuse('A payslip does not reconcile to gross pay');
   }
   const sums = Object.entries(TOTALS).map(([total, field]) => {
     const sum = sumOf(slips.map((slip) => minor(slip[field])));
@@ -86,8 +87,8 @@ export function readPayrollRun(run: unknown, summary: unknown): PayrollRun {
       employees.add(employee_id);
       must(isIdentityText, 'Employee number is unavailable')(slip.employee_no);
       must(isIdentityText, 'Employee name is unavailable')(slip.name);
-      const pay = [slip.base_salary_minor, slip.overtime_minor, slip.allowances_minor, slip.bonuses_minor];
-      if (sumOf(pay.map((part) => payrollMinor(part))) !== payrollMinor(slip.gross_minor)) {
+      const earned = payFields('earned').map((field) => payrollMinor(slip[field]));
+      if (sumOf(earned) !== payrollMinor(slip.gross_minor)) {
         refuse('Payslip pay components do not reconcile');
       }
       return slip;

@@ -7,6 +7,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { RunRow } from '../../../public/modules/payroll/run-rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
+import { PAY_LINES, type PayField } from '../../../public/shared/pay-lines.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -226,7 +227,7 @@ function paySlips(call: LedgerCall, period: Period) {
           advances_recovered_minor: recovered,
           net_pay_minor: earned.gross - tax - deductions - recovered,
           employer_contributions_minor: earned.employer,
-        },
+        } satisfies Readonly<Record<SlipAmount | 'absence_minor', bigint>>,
       },
     ];
   });
@@ -438,17 +439,9 @@ const tellRun = (row: SqlRow): ReadAs<RunRow> => ({
   ...tell(row, 'net_paid_minor net_remaining_minor journal_entry_id batch_status'),
 });
 
-const SLIP_AMOUNTS = [
-  'base_salary_minor',
-  'overtime_minor',
-  'allowances_minor',
-  'gross_minor',
-  'tax_minor',
-  'deductions_minor',
-  'advances_recovered_minor',
-  'net_pay_minor',
-  'employer_contributions_minor',
-] as const;
+/** Nobody enters bonuses: they are among the allowances. */
+type SlipAmount = Exclude<PayField, 'bonuses_minor'>;
+const SLIP_AMOUNTS = PAY_LINES.flatMap(([, field]): SlipAmount[] => (field === 'bonuses_minor' ? [] : [field]));
 
 export const payrollMigration: Migration = {
   id: '2026-12-28 payroll runs',
