@@ -1,3 +1,4 @@
+import { COSTING_METHODS } from '../../packages/accounting-core/costing-methods.ts';
 import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { ITEM_FIELDS, ofItemTexts } from '../../packages/shared/item-fields.ts';
@@ -76,13 +77,6 @@ export function inWords(name: string): string {
   const words = name.replaceAll('_', ' ').replace(/ po$/, ' order');
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
-
-/** How goods get their cost. */
-export const COSTING_METHODS: Readonly<Record<string, string>> = {
-  FIFO: 'FIFO (first in, first out)',
-  WAC: 'Weighted average cost',
-  LIFO: 'LIFO (last in, first out)',
-};
 
 /** Words of the server that say nothing to people. */
 const VALUES: Readonly<Record<string, Readonly<Record<string, string>>>> = {

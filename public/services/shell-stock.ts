@@ -1,3 +1,4 @@
+import { isCostingMethod } from '../../packages/accounting-core/costing-methods.ts';
 import { decimalsIn, isSignedDecimal } from '../../packages/shared/exact-text.ts';
 import { writeRows } from '../core/long-list.ts';
 import { html } from '../core/markup.ts';
@@ -56,7 +57,6 @@ declare global {
 
 /** Five units. */
 const LOW = 50_000n;
-const METHODS = ['FIFO', 'WAC', 'LIFO'];
 const { compare: compareNames } = new Intl.Collator();
 
 export const installStock = () => publish('DodevaVhellStock', { render });
@@ -200,7 +200,7 @@ function valuedItems({ items }: StockValuation): (item: StockItem) => ValuedItem
 function valued(page: StockPage, item: StockItem, row: ValuedItem | undefined): Row {
   const quantity = readQuantity(row?.units);
   const value = readAmount(page, row?.cost_value);
-  const isProven = METHODS.includes(String(row?.costing_method)) && Number(row?.layer_count) >= 0;
+  const isProven = isCostingMethod(row?.costing_method) && Number(row?.layer_count) >= 0;
   if (!row || value === undefined || !isProven || !Number.isInteger(row.layer_count)) return unverified(item, quantity);
   return {
     item,

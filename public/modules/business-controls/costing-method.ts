@@ -1,3 +1,4 @@
+import { COSTING_METHODS, isCostingMethod } from '../../../packages/accounting-core/costing-methods.ts';
 import { actionButton, serveActions } from '../../components/actions.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
@@ -5,11 +6,10 @@ import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { COSTING_METHODS } from '../../services/record-history.ts';
 import { settingsMarkup } from '../settings/read-only.ts';
 import { openSection } from './section.ts';
 
-const labelOf = (method: string) => COSTING_METHODS[method] ?? method;
+const labelOf = (method: string) => (isCostingMethod(method) ? COSTING_METHODS[method] : method);
 
 const PATH = '/settings/costing-method';
 

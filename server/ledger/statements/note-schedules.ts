@@ -1,4 +1,5 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import { type CostingMethod, isCostingMethod } from '../../../packages/accounting-core/costing-methods.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { costingMethod } from '../stock/costing-method.ts';
 import { type AccountSums, earnedSoFar, heldBy, resultOf } from './account-sums.ts';
@@ -45,7 +46,7 @@ export function equity({ current, money, movement }: NoteBooks): Schedule {
   };
 }
 
-const FORMULAS: Readonly<Record<string, string>> = {
+const FORMULAS: Readonly<Record<CostingMethod, string>> = {
   FIFO: 'First in, first out',
   WAC: 'Weighted average',
   LIFO: 'Last in, first out',
@@ -62,7 +63,7 @@ export function inventories({ call, money, openingOf, withCodes }: NoteBooks): S
     text: 'Goods are valued at what they had cost.',
     lines: stock.map((one) => ({
       item: one.account.name,
-      cost_formula: FORMULAS[method] ?? method,
+      cost_formula: isCostingMethod(method) ? FORMULAS[method] : method,
       products: Number(products?.count),
       opening: money(-openingOf(one)),
       closing: money(one.debit - one.credit),

@@ -5,8 +5,6 @@ import type { LedgerCall } from '../feed.ts';
 import { editMaster } from '../masters.ts';
 import { hasMoved } from './stock.ts';
 
-export const COSTING_METHODS = ['FIFO', 'WAC', 'LIFO'] as const;
-
 /** How the business works out what sold goods had cost. Every product carries it, to the devices too. */
 export const costingMethod = ({ book }: Pick<LedgerCall, 'book'>): string =>
   String(book.get('SELECT costing_method FROM server_ledger')?.costing_method);
