@@ -13,7 +13,9 @@ const headings = <Field extends string>(names: Readonly<Record<Field, string>>):
 
 /**
  * The columns of a list of goods as forms and templates call them, as other programs do, and as shops write them themselves.
- * Of a list of a month, what is there at its end counts, not at its beginning.
+ * Of a list of a month, what is there at its end counts, not at its beginning. For a further column, the compiler names the
+ * server's `stock-list.ts`, which takes what the staff's page reads. An owner's list says that it isn't imported, until it is among
+ * `READ` in `shell-import/items.ts` and in the server's `items.ts`.
  */
 export const GOODS = headings({
   name: 'name, item name, product name, product, item, products, items, narration, description, item description, particulars, article, نام, آئٹم کا نام, چیز کا نام, آئٹم, چیز, پروڈکٹ, اشیاء, سامان, تفصیل',
@@ -34,6 +36,8 @@ export const GOODS = headings({
   unit: 'unit, uom, units, یونٹ, اکائی',
   tax_rate: 'tax rate, gst, gst rate, sales tax, tax, vat, vat rate',
 });
+
+export type GoodsColumn = keyof typeof GOODS;
 
 const PARTY = {
   code: 'code, account no, account code, کوڈ',

@@ -3,7 +3,7 @@ import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { ungrouped } from '../exact-input.ts';
 import { cellText, figureText, isShortened, separatorOf } from '../files/shell-csv.ts';
-import { findHeadings, GOODS, isTotal, unknownPrice } from './list-headings.ts';
+import { findHeadings, GOODS, type GoodsColumn, isTotal, unknownPrice } from './list-headings.ts';
 import { dayReader } from './shell-import/days.ts';
 import { writtenQuantity } from './written-amount.ts';
 
@@ -44,12 +44,11 @@ export interface ProductCsv {
 const MOST_ERRORS = 500;
 const NEVER_CLOSED = 'A quotation mark in this file is never closed. Correct it and choose the file again.';
 
-const FIELDS = [
-  ...(['name', 'sku', 'barcode', 'category_name', 'brand', 'purchase_price', 'selling_price'] as const),
-  ...(['opening_qty', 'opening_date', 'min_stock', 'unit'] as const),
-];
-
-type Field = (typeof FIELDS)[number];
+/** People are told that the other two aren't imported. */
+type Field = Exclude<GoodsColumn, 'total_value' | 'tax_rate'>;
+const FIELDS = (Object.keys(GOODS) as GoodsColumn[]).filter(
+  (column): column is Field => column !== 'total_value' && column !== 'tax_rate',
+);
 
 const LABELS: Readonly<Partial<Record<Field, string>>> = {
   sku: 'SKU',

@@ -1,9 +1,10 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { ProductCsvRow } from '../../../public/services/imports/product-csv-import.ts';
 import { nameKey } from '../../../public/shared/own-codes.ts';
 import { day, emptyOr, record, text } from '../../http/read.ts';
-import type { Call } from '../../http/route.ts';
+import type { Call, Reader } from '../../http/route.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -27,8 +28,8 @@ const stocked = record({
   min_stock: exactQuantity,
   opening_qty: exactQuantity,
   /** Spreadsheets write a time behind it. */
-  opening_date: (value) => day(typeof value === 'string' ? value.slice(0, 10) : value),
-});
+  opening_date: (value: unknown) => day(typeof value === 'string' ? value.slice(0, 10) : value),
+} satisfies Readonly<Record<Exclude<keyof ProductCsvRow, 'line'>, Reader<unknown>>>);
 
 /** Goods as they lay on the shelves when the book began. An item that is known gets its first stock, and the prices and the minimum that it lacks, and keeps its terms. */
 export const importStockList = rowImport(stocked, (call) => {

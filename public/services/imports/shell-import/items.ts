@@ -6,7 +6,7 @@ import { isOtherItem, itemWithZeros, soldAs } from '../../../shared/own-codes.ts
 import type { ShellSettings, StockItem } from '../../../shared/shell-records.ts';
 import { hasOwnRates } from '../../taxes/shell-tax-state.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
-import { GOODS, unknownPrice } from '../list-headings.ts';
+import { GOODS, type GoodsColumn, unknownPrice } from '../list-headings.ts';
 import { writtenQuantity } from '../written-amount.ts';
 import {
   archivedLeft,
@@ -24,6 +24,12 @@ import {
 } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
 
+/** What is taken from a list. People are told that any other column isn't imported. */
+const READ: readonly string[] = [
+  ...(['name', 'sku', 'barcode', 'category_name', 'purchase_price', 'selling_price'] satisfies GoodsColumn[]),
+  ...(['total_value', 'opening_qty', 'tax_rate'] satisfies GoodsColumn[]),
+];
+
 export const items: ImportKind = {
   file: 'items.csv',
   columns: ['name', 'sku', 'category', 'sale_price', 'unit_cost', 'total_value', 'opening_qty', 'tax_rate'],
@@ -35,7 +41,7 @@ export const items: ImportKind = {
   path: '/products/bulk-import',
   bodyKey: 'products',
   headings: GOODS,
-  unread: ['brand', 'opening_date', 'min_stock', 'unit'],
+  unread: Object.keys(GOODS).filter((column) => !READ.includes(column)),
   refusal: unknownPrice,
   open: itemFile,
 };
