@@ -11,7 +11,7 @@ import { drawEntryFace } from './entry-face.ts';
 import { entrySpeech, wordsIn } from './entry-speech.ts';
 import { entryWords, type RememberedWords } from './entry-words.ts';
 import { type EntryTurn, entryWork } from './entry-work.ts';
-import { LARGEST_AUDIO } from './voice-recorder.ts';
+import { isTooLarge, LARGEST_AUDIO } from './voice-recorder.ts';
 
 /** The words of the page's box. They outlive its sheet, not the person or the screen. */
 interface Remembered extends RememberedWords {
@@ -76,7 +76,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
   async function transcribe(file: File): Promise<void> {
     if (work.isBusy() || !isOwn()) return;
     work.offerAgain(() => transcribe(file));
-    if (file.size > LARGEST_AUDIO) return refuse('Choose audio smaller than 10 MB.');
+    if (isTooLarge(file.size)) return refuse(['Choose audio smaller than {size} MB.', { size: LARGEST_AUDIO }]);
     const { isCurrent, signal } = work.begin();
     const place = personsPlace();
     clearDraft();

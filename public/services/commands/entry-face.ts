@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { icons } from '../shell-assets/icons.ts';
+import { LARGEST_AUDIO } from './voice-recorder.ts';
 
 /** The longest text that the server takes for one entry. */
 export const MAX_CHARACTERS = 8_000;
@@ -103,7 +104,8 @@ const BOX = html`<section class="ai-entry">
   </div>
   <section id="aiSuggestion" aria-live="polite"></section>
   <div id="aiDraft"></div>
-  <p class="muted">${text(
-    'Not every device can listen. A voice note (up to 10 MB) works if the server can write it down. Check everything before you save.',
-  )}</p>
+  <p class="muted">${inMarkup([
+    'Not every device can listen. A voice note (up to {size} MB) works if the server can write it down. Check everything before you save.',
+    { size: LARGEST_AUDIO },
+  ])}</p>
 </section>`;

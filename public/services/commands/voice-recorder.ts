@@ -7,8 +7,9 @@ import { permissionFailure, type VoiceFailureCode, voiceFailure } from './voice-
 import { closeStream } from './voice-input.ts';
 import { followLevel, type Level } from './voice-level.ts';
 
-/** The largest recording that the server takes, in bytes. */
-export const LARGEST_AUDIO = 10 * 1024 * 1024;
+/** The largest recording that the server takes, in megabytes. */
+export const LARGEST_AUDIO = 10;
+export const isTooLarge = (bytes: number): boolean => bytes > LARGEST_AUDIO * 1024 * 1024;
 const LONGEST_MS = 30_000;
 const CHUNK_MS = 1_000;
 
@@ -93,7 +94,7 @@ export function createVoiceRecorder(platform: Platform): AiEntry['capture'] {
       made.addEventListener('dataavailable', ({ data }) => {
         if (signal.aborted) return;
         bytes += data.size;
-        if (bytes > LARGEST_AUDIO) end('error', 'That was too long. Say a shorter entry.');
+        if (isTooLarge(bytes)) end('error', 'That was too long. Say a shorter entry.');
         else if (data.size > 0) chunks.push(data);
       });
       made.addEventListener('error', () => end('error', 'The microphone could not record. Try again, or type.'));

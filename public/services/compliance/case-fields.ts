@@ -149,7 +149,8 @@ export const optionsOf = (choices: readonly Choice[]): HTMLOptionElement[] =>
     return option;
   });
 
-const LARGEST_FILE = 10 * 1024 * 1024;
+/** In megabytes. */
+const LARGEST_FILE = 10;
 
 /** The fingerprint of a file, which itself stays on the device. */
 function digestField(place: Place, spec: WorkflowField, value: unknown): Drawn {
@@ -168,9 +169,9 @@ function digestField(place: Place, spec: WorkflowField, value: unknown): Drawn {
   chooser.addEventListener('change', async () => {
     const file = chooser.files?.[0];
     if (!file) return;
-    if (file.size > LARGEST_FILE) {
+    if (file.size > LARGEST_FILE * 1024 * 1024) {
       chooser.value = '';
-      tell(dialog.status, 'Choose a file up to 10 MB, or enter its digest.');
+      tell(dialog.status, ['Choose a file up to {size} MB, or enter its digest.', { size: LARGEST_FILE }]);
       return;
     }
     reading = file;

@@ -5,7 +5,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, isText } from '../answers/answer-reading.ts';
 import { lastReviews } from './last-review.ts';
-import type { UKWords } from './workspace-words.ts';
+import { LARGEST_EVIDENCE, type UKWords } from './workspace-words.ts';
 
 export type UKChoices = readonly (readonly [value: string, text: string])[];
 
@@ -62,8 +62,6 @@ export interface UKFields {
   amount(minor: unknown): string;
 }
 
-export const LARGEST_EVIDENCE = 25 * 1024 * 1024;
-
 /** "figures_reconciled" as people read it. */
 export const inWords = (code: unknown): string => String(code ?? '').replaceAll('_', ' ');
 
@@ -117,7 +115,7 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
       const turn = ++latest;
       const isLatest = () => turn === latest;
       if (filled && target.value === filled) put('');
-      if (file.size > LARGEST_EVIDENCE) {
+      if (file.size > LARGEST_EVIDENCE * 1024 * 1024) {
         chooser.dataset.hashing = 'false';
         note.textContent = words.tooLarge;
         return;

@@ -1,3 +1,6 @@
+/** The largest file that is taken as evidence, in megabytes. */
+export const LARGEST_EVIDENCE = 25;
+
 /** What one UK workspace says while it reads and records, and how its elements are marked. These workspaces stay English. */
 export interface UKWords {
   /** The attribute that marks the host, with its value. */
@@ -100,7 +103,7 @@ export const COMPANY_WORDS: UKWords = {
   hashing: 'Hashing this file locally…',
   hashed: 'File digest ready. Review its source and attribution; no file was uploaded.',
   notHashed: 'The file digest is unavailable.',
-  tooLarge: 'Choose evidence of at most 25 MB. Nothing was uploaded.',
+  tooLarge: `Choose evidence of at most ${LARGEST_EVIDENCE} MB. Nothing was uploaded.`,
   evidenceFile: 'evidence file (hash locally)',
   evidenceNote: 'Files stay on this device. Only the selected reference and digest are sent.',
 
@@ -142,7 +145,7 @@ export const VAT_WORDS: UKWords = {
   hashing: 'Hashing this file locally…',
   hashed: 'File digest ready. No file was uploaded.',
   notHashed: 'Digest unavailable.',
-  tooLarge: 'Choose a file of at most 25 MB.',
+  tooLarge: `Choose a file of at most ${LARGEST_EVIDENCE} MB.`,
   evidenceFile: 'evidence file (hash locally)',
   evidenceNote: 'Only a reference and digest are sent. The evidence file stays on this device.',
 
@@ -197,7 +200,7 @@ export function preparationWords(kind: PreparationKind): UKWords & { readonly ti
     hashing: 'Hashing this file locally…',
     hashed: 'Digest ready. No evidence file was uploaded.',
     notHashed: 'Evidence digest unavailable.',
-    tooLarge: 'Choose an evidence file of at most 25 MB.',
+    tooLarge: `Choose an evidence file of at most ${LARGEST_EVIDENCE} MB.`,
     evidenceFile: 'evidence file (hash on this device)',
     evidenceNote: 'Only the reference and digest are retained. The file stays on this device.',
 

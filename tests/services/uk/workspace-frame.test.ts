@@ -2,9 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../../../public/core/element.ts';
 import type { Fields } from '../../../public/services/answers/answer-reading.ts';
-import { LARGEST_EVIDENCE } from '../../../public/services/uk/fields.ts';
 import { openUKFrame } from '../../../public/services/uk/workspace-frame.ts';
-import { VAT_WORDS } from '../../../public/services/uk/workspace-words.ts';
+import { LARGEST_EVIDENCE, VAT_WORDS } from '../../../public/services/uk/workspace-words.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 
@@ -164,13 +163,14 @@ test('the digest is that of the file chosen last, and none while it is too large
   choose(first);
   await send();
   expect(status()).toContain(VAT_WORDS.stillHashing);
-  choose({ size: LARGEST_EVIDENCE, arrayBuffer: async () => new ArrayBuffer(0) });
+  const largest = LARGEST_EVIDENCE * 1024 * 1024;
+  choose({ size: largest, arrayBuffer: async () => new ArrayBuffer(0) });
   await vi.waitFor(() => expect(target.value).toMatch(/^e3b0c442/));
   finishFirst(new ArrayBuffer(9));
   await new Promise((resolve) => setTimeout(resolve, 20));
   expect(target.value).toMatch(/^e3b0c442/);
 
-  choose({ size: LARGEST_EVIDENCE + 1 });
+  choose({ size: largest + 1 });
   expect([target.value, note.textContent]).toEqual(['', VAT_WORDS.tooLarge]);
 });
 
