@@ -15,8 +15,7 @@ import { readReturnSource } from '../../services/answers/return-values.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { buildInvoiceShareText, canonicalSaleDisplay } from '../../services/papers/receipt-share.ts';
-import { supportsPdfShare } from '../../services/papers/sale-document.ts';
-import type { PrintOptions } from '../../services/papers/sale-print.ts';
+import { PAPER_CHOICES, type PaperChoice, supportsPdfShare } from '../../services/papers/sale-document.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
 import { taxInPrices } from '../../services/papers/tax-in-prices.ts';
 import { quantityRemaining, quantityTotal } from '../../services/pos-cart-values.ts';
@@ -38,12 +37,6 @@ interface InvoiceOptions {
   /** The invoice was paid or taken back. */
   readonly changed?: () => unknown;
 }
-
-export const PAPER_CHOICES = [
-  ['a4', 'A4 invoice'],
-  ['thermal', '80 mm thermal'],
-  ['thermal58', '58 mm thermal'],
-] as const satisfies readonly (readonly [PrintOptions['layout'], string])[];
 
 /** Shows a saved sale as the server has it, with its papers and the way to take it back. */
 export async function openInvoice(
@@ -197,7 +190,7 @@ function showInvoice(
     async print() {
       try {
         const { value } = part<HTMLSelectElement>(el, '[name="paper"]');
-        await papers.print(value as (typeof PAPER_CHOICES)[number][0]);
+        await papers.print(value as PaperChoice);
       } catch (error) {
         dialog.toast(['Print unavailable: {reason}', { reason: reasonOf(error) }], 'error');
       }

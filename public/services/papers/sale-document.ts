@@ -27,14 +27,6 @@ export interface SaleDocument extends SaleReading {
   readonly taxClassification: string;
 }
 
-export type SalePaperName = 'a4' | '80mm' | '58mm';
-
-/** The papers of each document; the first is the usual one. */
-export const SALE_PAPERS: Readonly<Record<SaleDocumentKind, readonly [SalePaperName, ...SalePaperName[]]>> = {
-  invoice: ['a4'],
-  receipt: ['80mm', '58mm'],
-};
-
 /** Sizes in points. A roll is as long as what is on it. */
 export const SALE_PAPER = {
   a4: { width: 595.28, height: 841.89, margin: 40, size: 9.5, lead: 13, title: 20, name: 15 },
@@ -42,11 +34,26 @@ export const SALE_PAPER = {
   '58mm': { width: 164.41, height: undefined, margin: 7, size: 7.5, lead: 9.5, title: 10, name: 10.5 },
 } as const;
 
+export type SalePaperName = keyof typeof SALE_PAPER;
+
+/**
+ * What people choose to print on. For a further roll there is a row here and its size above; how wide it prints from a browser says
+ * `.sale-paper--thermal58` in `sale-print.css` for this one.
+ */
 const CHOICES = {
-  a4: { kind: 'invoice', paper: 'a4' },
-  thermal: { kind: 'receipt', paper: '80mm' },
-  thermal58: { kind: 'receipt', paper: '58mm' },
-} as const;
+  a4: { kind: 'invoice', paper: 'a4', name: 'A4 invoice' },
+  thermal: { kind: 'receipt', paper: '80mm', name: '80 mm thermal' },
+  thermal58: { kind: 'receipt', paper: '58mm', name: '58 mm thermal' },
+} as const satisfies Readonly<Record<string, { kind: SaleDocumentKind; paper: SalePaperName; name: string }>>;
+
+export type PaperChoice = keyof typeof CHOICES;
+export const PAPER_CHOICES = Object.entries(CHOICES).map(
+  ([choice, { name }]) => [choice as PaperChoice, name] as const,
+);
+
+/** The papers of a document; the first is the usual one. */
+const papersOf = (kind: SaleDocumentKind): readonly SalePaperName[] =>
+  Object.values(CHOICES).flatMap((choice) => (choice.kind === kind ? [choice.paper] : []));
 
 const TITLES = {
   invoice: ['Invoice', 'Void invoice'],
@@ -59,17 +66,19 @@ export const saleTitle = (kind: SaleDocumentKind, isVoid: boolean) => TITLES[kin
 /** What a choice of paper on the screen prints. */
 export function salePaper(choice: string): { kind: SaleDocumentKind; paper: SalePaperName } {
   if (!Object.hasOwn(CHOICES, choice)) throw new Error('Choose A4, 80 mm or 58 mm paper');
-  return CHOICES[choice as keyof typeof CHOICES];
+  const { kind, paper } = CHOICES[choice as PaperChoice];
+  return { kind, paper };
 }
 
 export function saleDocument(
   sale: SavedSale,
   settings: LetterheadSettings,
   kind: SaleDocumentKind,
-  paper: SalePaperName | undefined = SALE_PAPERS[kind]?.[0],
+  paper: SalePaperName | undefined = papersOf(kind)[0],
 ): SaleDocument {
-  if (!Object.hasOwn(SALE_PAPERS, kind)) throw new Error('Unsupported sale document');
-  if (!paper || !SALE_PAPERS[kind].includes(paper)) throw new Error('Unsupported paper for this document');
+  const papers = papersOf(kind);
+  if (papers.length === 0) throw new Error('Unsupported sale document');
+  if (!paper || !papers.includes(paper)) throw new Error('Unsupported paper for this document');
   const date = financialDate(sale.sale_date);
   const { invoice_no: number, currency, items, customer_id, customer_name: customer } = sale;
   const { business_name: business } = settings;

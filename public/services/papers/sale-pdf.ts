@@ -3,7 +3,7 @@ import { say } from '../../core/phrases.ts';
 import { embedLogo } from './letterhead.ts';
 import { pageNumber } from './page-number.ts';
 import type { PdfTextOptions } from './pdf-text.ts';
-import { SALE_PAPER, type SaleDocument, type SalePaperName, saleTitle } from './sale-document.ts';
+import { SALE_PAPER, type SaleDocument, saleTitle } from './sale-document.ts';
 import { footer, pageHead, rollHead, totals } from './sale-pdf-blocks.ts';
 import { saleInk } from './sale-pdf-ink.ts';
 import { type Block, heightOf, layOut, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
@@ -31,7 +31,7 @@ export async function renderSalePdf(
     throw new Error('Complete sale document is unavailable');
   }
   // With their thousands apart, but on the narrowest roll, which has no room for that.
-  const write = (amount: string) => (paperOf(document) === '58mm' ? amount : writtenAmount(amount, document));
+  const write = (amount: string) => (document.paper === '58mm' ? amount : writtenAmount(amount, document));
   const lines = saved.map((line) => ({ ...line, rate: write(line.rate), amount: write(line.amount) }));
   const title = say(saleTitle(kind, document.isVoid)).toUpperCase();
   const words = saleWords();
@@ -47,7 +47,7 @@ export async function renderSalePdf(
   const labels = [taxClassification, ...sums.map(({ label }) => label), ...facts, ...Object.values(words)];
   const written = [...own, title, pageNumber(1, 1), ...labels];
   const ink = await saleInk(pdf, [...written, ...lines.map(({ name }) => name)], options);
-  const sheet = sheetOf(SALE_PAPER[paperOf(document)], ink, words);
+  const sheet = sheetOf(SALE_PAPER[document.paper], ink, words);
   const logo = sheet.isPage ? await embedLogo(pdf, letterhead.logo) : null;
   const blocks = [
     ...(sheet.isPage ? pageHead(sheet, headOf(document, title, words, facts), logo) : rollHead(sheet, title, document)),
@@ -71,11 +71,6 @@ const headOf = (
   facts: [`${words.number} ${number}`, `${words.date} ${writtenDay(date)}`, ...facts],
   partyLabel: words.billTo,
 });
-
-function paperOf({ kind, paper }: SaleDocument): SalePaperName {
-  if (kind === 'invoice') return 'a4';
-  return paper === '58mm' ? '58mm' : '80mm';
-}
 
 function drawPages(
   pdf: PDFDocument,

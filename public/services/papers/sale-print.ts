@@ -15,15 +15,14 @@ import {
   type LetterheadSettings,
 } from './letterhead.ts';
 import { preparePrintArea } from './print-area.ts';
-import { salePaper, saleTitle } from './sale-document.ts';
+import { type PaperChoice, salePaper, saleTitle } from './sale-document.ts';
 import { readSale, type SavedSale, saleSums } from './sale-reading.ts';
 import { writtenAmount, writtenDay } from './written-document.ts';
 
 export interface PrintOptions {
   /** The confirmed letterhead; without it, the one of the settings. */
   identity?: DocumentIdentity;
-  /** An invoice on A4, or a receipt on a roll of 80 mm or 58 mm. */
-  layout?: 'a4' | 'thermal' | 'thermal58';
+  layout?: PaperChoice;
 }
 
 /** Lays a sale out on the print area; the caller opens the print dialog. A sale that doesn't add up is refused. */
@@ -63,7 +62,7 @@ export function fillPrintArea(
   const about = read.partyLines.map((line) => html`<br>${ownText(line)}`);
   const columns = [...(isInvoice ? ['#'] : []), 'Item', 'Qty', 'Rate', 'Amount'];
 
-  const markup = html`<article class="sale-paper sale-paper--${layout}">
+  const markup = html`<article class="sale-paper sale-paper--${isInvoice ? 'a4' : 'thermal'} sale-paper--${layout}">
     <header>
       <div>${safeHtml(identityHeaderHtml(identity, esc))}</div>
       <div>

@@ -10,8 +10,8 @@ import type { OwnedWorkflow } from '../view-workflow.ts';
 import { printArea } from './print-area.ts';
 import { SETTLED_BY } from './receipt-share.ts';
 import { reviewedDocumentIdentity } from './reviewed-letterhead.ts';
-import { exportSavedSalePdf, salePaper } from './sale-document.ts';
-import { fillPrintArea, type PrintOptions } from './sale-print.ts';
+import { exportSavedSalePdf, type PaperChoice, salePaper } from './sale-document.ts';
+import { fillPrintArea } from './sale-print.ts';
 import type { SaleDocumentKind } from './sale-reading.ts';
 import { printThermalReceipt } from './thermal-receipt.ts';
 
@@ -70,7 +70,7 @@ export function savedSalePapers(
     read,
 
     /** A phone shares the paper instead of printing it. */
-    async print(layout: NonNullable<PrintOptions['layout']>): Promise<void> {
+    async print(layout: PaperChoice): Promise<void> {
       const sale = await readForPaper('/print');
       const { settings, identity, note } = await readBusiness();
       assertActive();

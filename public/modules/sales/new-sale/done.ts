@@ -5,14 +5,13 @@ import { inMarkup } from '../../../core/phrases.ts';
 import { fmt, html, icons, safeHtml } from '../../../core.ts';
 import { isOfflineSaleResult } from '../../../services/api.ts';
 import { amountMinor } from '../../../services/financial-summary.ts';
-import type { PrintOptions } from '../../../services/papers/sale-print.ts';
+import { PAPER_CHOICES, type PaperChoice } from '../../../services/papers/sale-document.ts';
 import { savedSalePapers } from '../../../services/papers/saved-sale-papers.ts';
 import { cartChange } from '../../../services/pos-cart-values.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { awaitNextSale } from '../../pos/next-sale.ts';
 import { opensScreen } from '../../pos/page.ts';
 import type { CompletedSale } from '../../pos/receipt.ts';
-import { PAPER_CHOICES } from '../invoice-view.ts';
 
 const KEPT_BY_PAGE = 'Kept only by this page: leave it open until it is uploaded.';
 
@@ -67,8 +66,7 @@ export function showInvoiceSaved({ page, answer, ticket: sale, scanned }: Comple
   const { el } = modal;
   const papers = savedSalePapers(dialog, { id: String(id), number: String(number), noun: 'invoice' });
   serveActions(dialog, el, {
-    print: () =>
-      papers.print(part<HTMLSelectElement>(el, '#completedPaper').value as NonNullable<PrintOptions['layout']>),
+    print: () => papers.print(part<HTMLSelectElement>(el, '#completedPaper').value as PaperChoice),
   });
   el.querySelector('a')?.addEventListener('click', modal.close);
   awaitNextSale(modal, goOn ? undefined : scanned);
