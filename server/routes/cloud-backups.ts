@@ -3,6 +3,7 @@ import { constants, gunzipSync } from 'node:zlib';
 import { insert } from '../../packages/database/insert.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { KEPT_BACKUPS } from '../../public/shared/backup-limits.ts';
 import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, type DailyWork, defineRoutes, get, post } from '../http/route.ts';
@@ -13,11 +14,6 @@ import { isWholeBackup, makeBackup } from '../ledger/backup/backup-file.ts';
  * times as large; those of earlier releases lie in it.
  */
 
-/**
- * How many whole ones are kept of each origin. Counted apart, so that seven manual ones don't push out a week of automatic ones; one
- * that isn't whole goes once so many newer ones are. `public/modules/settings/backup.ts` tells people this number in words.
- */
-const KEPT = 7;
 /** How many bytes at the beginning of a packed backup say what it is. */
 const HEAD = 16 * 1024;
 
@@ -146,7 +142,7 @@ function keep({ book, tenant, businesses, now }: Keeper, file: string, origin: O
   const older = book.all(
     `DELETE FROM server_cloud_backups WHERE origin = ?1 AND id <
        (SELECT id FROM server_cloud_backups WHERE origin = ?1 AND is_whole ORDER BY id DESC LIMIT 1 OFFSET ?2) RETURNING id`,
-    [origin, KEPT - 1],
+    [origin, KEPT_BACKUPS - 1],
   );
   // Last: a row that the book can't take leaves no file that nobody knows.
   renameSync(file, businesses.backupOf(tenant.id, id));

@@ -11,7 +11,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { withProgress } from '../../services/imports/backup-progress.ts';
 import { fetchBackup } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
-import { BACKUP_LIMITS } from '../../shared/backup-limits.ts';
+import { BACKUP_LIMITS, KEPT_BACKUPS } from '../../shared/backup-limits.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import { type Follow, restoreFromFile } from './backup/restore-dialog.ts';
@@ -35,7 +35,10 @@ export const backupCard: SettingsCard = {
     const readHistory = () => sectionRead(page, '/backup/history', keptBackups);
     let history = await readHistory();
     if (!history) return undefined;
-    const about = 'The server keeps one with the first work of each day, and the last seven of them.';
+    const about: Phrase = [
+      'The server keeps one with the first work of each day, and the last {count} of them.',
+      { count: KEPT_BACKUPS },
+    ];
     const daily = switchMarkup(desk, 'auto_backup', 'Automatic daily backup', about);
     return {
       markup: html`${safeHtml(daily)}

@@ -1,12 +1,12 @@
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { notifySettingsSave } from '../../services/api/settings-save-notice.ts';
 import { whyNotSaved } from '../../services/forms/saved-form.ts';
 import type { SettingsDesk } from './card.ts';
 
 /** Markup of a setting that is on or off, and is saved as soon as it is switched. `saveAutomaticSetting` serves it. */
-export const switchMarkup = ({ value }: SettingsDesk, setting: string, label: string, about: string) =>
+export const switchMarkup = ({ value }: SettingsDesk, setting: string, label: string, about: Phrase) =>
   html`<label class="check"><input type="checkbox" role="switch" data-settings-field="${setting}"
     ${safeHtml(value(setting) === '1' ? 'checked' : '')}>${inMarkup(label)}</label>
     <p class="muted">${inMarkup(about)}</p>`;
