@@ -5,23 +5,31 @@ import { toast } from '../../core/toast.ts';
 import { isTextEntry } from '../../shared/text-entry.ts';
 import { topLayer } from '../shell-accessibility/layers.ts';
 
+type Shortcut = readonly [keys: string, description: string];
+
+/** Those of every till: `bindTillKeys` in `services/till/till-keys.ts`. */
+const TILL_SHORTCUTS: readonly Shortcut[] = [
+  ['Ctrl + Enter', 'At the till: go on to the cash, then complete the sale'],
+  ['↑  /  ↓', 'At the till: one more or one less of the last item'],
+];
+
 /** The keys that work in the shell, with what each does. */
-export const SHORTCUTS: readonly (readonly [keys: string, description: string])[] = Object.freeze([
+export const SHORTCUTS: readonly Shortcut[] = Object.freeze([
   ['/', 'Open the menu at its search'],
   ['?  or  F1', 'Show these keyboard shortcuts'],
   ['Esc', 'Close the open dialog or sheet'],
   ['Alt + ←  /  Alt + →', 'Go back / forward'],
   ['Ctrl + Enter', 'Review the typed instruction in the accounting command box'],
+  ...TILL_SHORTCUTS,
   ['Ctrl + Z  /  Ctrl + Shift + Z', 'Undo / redo a change to the counter bill, until it is completed'],
   ['Tab  /  Shift + Tab', 'Move between fields; review sheets keep focus inside'],
   ['Enter', 'Run the search or apply the filter in the focused box'],
 ]);
 
 /** The keys of the front end for staff, and of its till. */
-const STAFF_SHORTCUTS: typeof SHORTCUTS = [
+const STAFF_SHORTCUTS: readonly Shortcut[] = [
   ['?  or  F1', 'Show these keyboard shortcuts'],
-  ['Ctrl + Enter', 'At the till: go on to the cash, then complete the sale'],
-  ['↑  /  ↓', 'At the till: one more or one less of the last item'],
+  ...TILL_SHORTCUTS,
   ['Ctrl + S', 'Save, or complete the sale'],
   ['F2  or  Ctrl + F', 'Go to the search'],
   ['Ctrl + B', 'Scan with the camera'],

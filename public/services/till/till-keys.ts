@@ -81,6 +81,8 @@ export function hearScans(
  *  - What is scanned into an amount goes on the bill, too, and the amount stays as it was typed.
  *  - Up and Down, with nothing typed, change the quantity of the last item; with something typed, Down goes to the goods.
  *  - Ctrl+Enter goes on to the cash, and from there completes the sale.
+ *
+ * People read of them in the list of `services/dialogs/keyboard-shortcuts.ts`.
  */
 export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal } = {}): void {
   const { search } = till;
