@@ -2,8 +2,7 @@ import { AccountCode } from './chart.ts';
 
 /**
  * The ways in which money changes hands, each with the account of the chart under which all accounts for it stand. For a further one
- * the compiler names what else needs a word. It doesn't name two places that know of the bank alone: `readReceipt` in
- * `services/offline/offline-body-map-sale.ts`, and `INTENTS` in `services/api/sync-upload.ts`.
+ * the compiler names what else needs a word.
  */
 export const MONEY_HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
 

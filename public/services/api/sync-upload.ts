@@ -1,3 +1,4 @@
+import type { WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import {
   type PushReply,
@@ -54,10 +55,15 @@ const FINAL_CODES: ReadonlySet<unknown> = new Set([
   'STEP_UP_CANCELLED',
 ]);
 
+/** Every server knows cash. */
+const WAYS: Readonly<Record<Exclude<WayToPay, 'cash'>, string>> = { bank: 'bank_sale' };
+
+type Intent = readonly [key: string, needs: (sale: Readonly<Record<string, unknown>>) => boolean];
+
 /** What a new sale may carry, and the name under which the server says that it can post it. */
-const INTENTS: readonly [key: string, needs: (sale: Readonly<Record<string, unknown>>) => boolean][] = [
+const INTENTS: readonly Intent[] = [
   ['sale_amounts_v2', (sale) => sale.calculation_version === 2],
-  ['bank_sale', (sale) => sale.payment_method === 'bank'],
+  ...Object.entries(WAYS).map(([way, key]): Intent => [key, (sale) => sale.payment_method === way]),
   ['sale_receipts', (sale) => sale.settlement_version != null],
   ['service_sale', (sale) => Array.isArray(sale.service_items) && sale.service_items.length > 0],
   ['sale_headers', (sale) => Boolean(sale.due_date) || (typeof sale.notes === 'string' && sale.notes !== '')],

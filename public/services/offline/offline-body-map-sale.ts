@@ -158,7 +158,7 @@ const commonTerms = (line: Body, currency: string) => ({
 });
 
 /** What the customer paid with the sale, source by source. */
-function readReceipt(body: Body, paymentMethod: string, context: MapContext): SaleReceipt | undefined {
+function readReceipt(body: Body, method: WayToPay, context: MapContext): SaleReceipt | undefined {
   const { currency } = context;
   const amountMinor = majorToMinor(body.amount_received, currency);
   const id = pickText(body, 'payment_id') ?? '';
@@ -169,16 +169,16 @@ function readReceipt(body: Body, paymentMethod: string, context: MapContext): Sa
     );
     return { id, amountMinor, splits };
   }
-  if (paymentMethod !== 'bank' || amountMinor <= 0 || !says(body, 'customer_id', 'customerId')) return undefined;
+  if (method === 'cash' || amountMinor <= 0 || !says(body, 'customer_id', 'customerId')) return undefined;
   const { book } = context;
-  const bank = usualHere(book, 'bank', accountOfPayment(book, id));
+  const bank = usualHere(book, method, accountOfPayment(book, id));
   if (!bank) {
     throw new CodedError(
       'OFFLINE_BANK_UNAVAILABLE',
       'This device doesn’t know your bank account yet. Connect and sync first.',
     );
   }
-  return { id, amountMinor, splits: [{ id, amountMinor, method: 'bank', cashAccountId: bank.id }] };
+  return { id, amountMinor, splits: [{ id, amountMinor, method, cashAccountId: bank.id }] };
 }
 
 function receiptSource(part: Body, id: string, currency: string): ReceiptSource {
