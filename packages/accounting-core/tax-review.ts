@@ -144,6 +144,10 @@ export const supplierTaxCode = (rates: Rows<TaxRateRow>, date: string): 'STD' | 
 /** Sales tax on services: a business with a rule of this code sells its services under it. */
 export const SERVICE_TAX_CODE = 'SVC';
 
+/** The codes by which a device sells without a connection: those with a rate, and those without any. */
+export const RATED_CODES: readonly string[] = ['STD', SERVICE_TAX_CODE];
+export const UNRATED_CODES: readonly string[] = ['ZERO', 'EXEMPT', 'OUTSIDE_SCOPE'];
+
 /** The services code, if the business has one rule for it on that day. */
 export function serviceTaxCode(rates: Rows<TaxRateRow>, date: string): typeof SERVICE_TAX_CODE | null {
   return taxRulesOn(rates, SERVICE_TAX_CODE, date).length === 1 ? SERVICE_TAX_CODE : null;

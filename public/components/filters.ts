@@ -14,6 +14,8 @@ export type Filters = Readonly<Record<string, string>>;
  *     searchField('Search bills', 'Search supplier or reference…'),
  *     filterChoice('status', 'Bill status', [['', 'All statuses'], ...BILL_STATES]),
  *   );
+ *
+ * The list asks the server for them by their names. One that isn't in the `filters` of the server's list narrows nothing.
  */
 export const filterBar = (...fields: readonly string[]): string =>
   // `data-no-draft`: nobody is asked whether to leave a page because of its filters.

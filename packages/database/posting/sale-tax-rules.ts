@@ -1,10 +1,7 @@
-import { taxLocationOn, taxRulesOn } from '../../accounting-core/tax-review.ts';
+import { RATED_CODES, taxLocationOn, taxRulesOn, UNRATED_CODES } from '../../accounting-core/tax-review.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SaleReferences } from './sale-references.ts';
 import { hasLineRates, linesOf, type SaleToPost, taxCodeOf } from './sale-terms.ts';
-
-const TAXED = ['STD', 'SVC'];
-const UNTAXED = ['ZERO', 'EXEMPT', 'OUTSIDE_SCOPE'];
 
 /** Refuses a sale whose rates and price modes are not those that the business has reviewed for the day. */
 export function checkReviewedTax(sale: SaleToPost, date: string, tenantId: string, references: SaleReferences): void {
@@ -15,7 +12,7 @@ export function checkReviewedTax(sale: SaleToPost, date: string, tenantId: strin
   }
 
   const verify = (code: string, { taxRatePpm, priceMode }: Pick<SaleToPost, 'taxRatePpm' | 'priceMode'>) => {
-    if (![...TAXED, ...UNTAXED].includes(code)) {
+    if (![...RATED_CODES, ...UNRATED_CODES].includes(code)) {
       throw new OutboxError('OFFLINE_TAX_CLASSIFICATION_UNSUPPORTED', 'This classification requires an online sale');
     }
     const [rule, ...others] = taxRulesOn(context.rates, code, date, location);
@@ -32,7 +29,7 @@ export function checkReviewedTax(sale: SaleToPost, date: string, tenantId: strin
     if (location?.registration_status === 'unconfigured' && ratePpm > 0) {
       throw reviewRequired('Confirm the tax registration before this tax is charged');
     }
-    if (taxRatePpm !== ratePpm || priceMode !== rule.mode || (UNTAXED.includes(code) && ratePpm !== 0)) {
+    if (taxRatePpm !== ratePpm || priceMode !== rule.mode || (UNRATED_CODES.includes(code) && ratePpm !== 0)) {
       throw new OutboxError('TAX_RULE_MISMATCH', 'Sale tax rate or price mode differs from its reviewed rule');
     }
   };

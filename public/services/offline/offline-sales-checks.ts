@@ -1,4 +1,9 @@
-import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import {
+  RATED_CODES,
+  taxReviewRefusal,
+  taxRulesOn,
+  UNRATED_CODES,
+} from '../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { businessToday, defaultWarehouse } from '../../../packages/database/posting/posting.ts';
 import { countedThen, FOUND_MORE, foundBefore, WERE_COUNTED } from '../../../packages/database/posting/typed-late.ts';
@@ -9,10 +14,6 @@ import { type Body, linesIn, pick, textOf } from './offline-body-map-values.ts';
 import { offlineSalesBook, periodsOn, readSetting } from './offline-sales-book.ts';
 import { isPeriodPolicy, offlineSalesContext, periodsUnavailable } from './offline-sales-caches.ts';
 import { bookHolds } from './offline-stock-policy.ts';
-
-/** The codes whose rules a device can apply; the first two may carry a rate. */
-const RATED = ['STD', 'SVC'];
-const UNRATED = ['ZERO', 'EXEMPT', 'OUTSIDE_SCOPE'];
 
 const NO_DAY = 'Choose a valid sale date. Your draft is kept.';
 
@@ -25,7 +26,7 @@ export function checkOfflineSaleTax(sale: Body, book: LocalBook = offlineSalesBo
   for (const line of [...linesIn(sale.items), ...linesIn(sale.service_items)]) {
     const code = textOf(line.tax_code ?? sale.tax_code) ?? 'STD';
     const rate = textOf(line.tax_rate_ppm ?? sale.tax_rate_ppm);
-    if (![...RATED, ...UNRATED].includes(code)) {
+    if (![...RATED_CODES, ...UNRATED_CODES].includes(code)) {
       throw refusal(
         `The ${code} tax classification needs an online sale. Your draft is kept.`,
         'OFFLINE_TAX_CLASSIFICATION_UNSUPPORTED',
@@ -35,7 +36,7 @@ export function checkOfflineSaleTax(sale: Body, book: LocalBook = offlineSalesBo
     if (problem) throw refusal(problem, 'OFFLINE_TAX_REVIEW_REQUIRED', 422);
 
     const [rule] = taxRulesOn(rates, code, day);
-    if (UNRATED.includes(code) && Number(rule?.rate_ppm) !== 0) {
+    if (UNRATED_CODES.includes(code) && Number(rule?.rate_ppm) !== 0) {
       throw refusal(
         `Review the configured ${code} rule before posting; this classification requires an explicit reviewed zero rate.`,
         'OFFLINE_TAX_REVIEW_REQUIRED',
