@@ -108,6 +108,9 @@ export interface ChartAccount {
 /**
  * The chart that a new business starts with. Writers find accounts by these codes, so a code never changes its
  * meaning. 1190 and 1590 are assets that stand in credit, each after the asset that it reduces.
+ *
+ * The businesses that there are already get a further one by a step in `server/store/up-to-date.ts`, which tells their devices, too:
+ * without it, what posts to the account is refused there.
  */
 // biome-ignore format: a chart is read one account a line
 export const DEFAULT_CHART: readonly ChartAccount[] = [
