@@ -4,6 +4,9 @@ export const LONGEST_TEXT = 10_000;
 /** The most characters that the name of goods, a customer or a supplier may have, wherever it is typed, imported or sent. */
 export const LONGEST_NAME = 200;
 
+/** The most characters of an instruction, typed or said. People read it in three sentences: search for "8,000 characters". */
+export const LONGEST_INSTRUCTION = 8_000;
+
 /** Where the books take fewer, by the names under which devices send them. Codes aren't here: a shorter one means another thing. */
 const SHORTER: Readonly<Record<string, number>> = {
   name: LONGEST_NAME,

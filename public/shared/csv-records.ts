@@ -1,3 +1,6 @@
+/** The most rows of a list that is imported. People read it in three sentences: search for "5,000 rows". */
+export const MOST_IMPORTED = 5_000;
+
 /** A row of a CSV file that knows its place there, for messages that lead a person to it. */
 export interface CsvRecord {
   /** The line on which it begins, counted from 1. Quoted text may hold several. */

@@ -13,3 +13,5 @@ export const isServiceKey = (text: unknown, id: string): text is string =>
 
 /** No key lives longer. */
 export const KEY_DAYS = 90;
+/** A sentence that tells people so: its type holds it to the number. */
+export type ToldKeyDays = `${string}within ${typeof KEY_DAYS} days.${string}`;

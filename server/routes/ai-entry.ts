@@ -1,3 +1,4 @@
+import { LONGEST_INSTRUCTION } from '../../packages/shared/text-lengths.ts';
 import type { CommandCatalogue } from '../../public/shared/instructions/review.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
@@ -42,7 +43,7 @@ const POSTING = [
 ].flat();
 
 const BRIEF = { isBrief: true, ownWrites: true } as const;
-const words = text(8000, { min: 1 });
+const words = text(LONGEST_INSTRUCTION, { min: 1 });
 
 /** Typed and spoken entries. No provider writes speech down for this server, and the pages offer other ways. */
 export default defineRoutes(

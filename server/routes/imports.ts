@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { MOST_IMPORTED } from '../../public/shared/csv-records.ts';
 import { checkAccess, checkPolicy } from '../business/access.ts';
 import { flag, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, LISTS, post, type Reader } from '../http/route.ts';
@@ -20,8 +21,6 @@ import { importTaxCodes, importTaxRates } from '../ledger/imports/taxes.ts';
 
 /** Whole lists at once, as a business brings them along from a spreadsheet. */
 
-const MOST_ROWS = 5_000;
-
 const terms = {
   import_id: optional(text(100)),
   /** Tells what would become of the rows, and leaves nothing of them. */
@@ -33,7 +32,7 @@ const row: Reader<unknown> = (value) => value;
 
 /** `as` is the route that does the same for a single record. A list needs the same right. */
 const importRoute = (path: string, as: string, kind: RowImport) => {
-  const body = record({ ...terms, rows: list(row, { max: MOST_ROWS }) });
+  const body = record({ ...terms, rows: list(row, { max: MOST_IMPORTED }) });
   return post(path, { bodyLimit: LISTS, body, ownWrites: true }, (call) => {
     checkAccess(call.tenant, call.role, 'POST', as, {});
     return takeList(call, { path, as, kind, rows: call.body.rows }, (results) => ({ results }));
@@ -55,7 +54,7 @@ export default defineRoutes(
 
   post(
     '/products/bulk-import',
-    { bodyLimit: LISTS, body: record({ ...terms, products: list(row, { max: MOST_ROWS }) }), ownWrites: true },
+    { bodyLimit: LISTS, body: record({ ...terms, products: list(row, { max: MOST_IMPORTED }) }), ownWrites: true },
     (call) => {
       // The path alone asks only for the rights to products.
       checkPolicy(call.tenant, call.role, ['data.import.import']);

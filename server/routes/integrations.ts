@@ -1,6 +1,6 @@
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { ServiceCredential } from '../../public/services/integration-management-contract.ts';
-import { KEY_DAYS } from '../../public/shared/service-key.ts';
+import { KEY_DAYS, type ToldKeyDays } from '../../public/shared/service-key.ts';
 import { recordChange } from '../business/audit.ts';
 import { id, instant, list, oneOf, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -33,7 +33,7 @@ export default defineRoutes(
       const { people, session, now, body, book } = call;
       const wait = Date.parse(body.expires_at) - now.getTime();
       if (wait <= 0 || wait > KEY_DAYS * DAY_MS + CLOCKS_DIFFER_MS) {
-        refuse(422, 'INVALID_EXPIRY', 'A service key expires within 90 days.');
+        refuse(422, 'INVALID_EXPIRY', 'A service key expires within 90 days.' satisfies ToldKeyDays);
       }
       const { expires_at: expiresAt, ...asked } = body;
       const token = book.transaction(() => {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
 import { anyPlace, type Dialog } from '../../components/page.ts';
 import { addStyle } from '../../core/add-style.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -26,14 +27,12 @@ import { drawReview } from './drawn-review.ts';
 import { instructionPlan } from './instruction-plan.ts';
 import { renderSuggestedEntry } from './suggested-entry.ts';
 
-const MOST_CHARACTERS = 8_000;
-
 /**
  * Shows how the server understands an instruction, lets the person put it right, and hands it to the form or review that posts.
  * Nothing is recorded from here, and only what the server has prepared, exactly as it stands on the screen, can be handed on.
  */
 export async function openAccountingCommandReview(original: string): Promise<Modal> {
-  if (typeof original !== 'string' || !original.trim() || original.length > MOST_CHARACTERS) {
+  if (typeof original !== 'string' || !original.trim() || original.length > LONGEST_INSTRUCTION) {
     throw new Error('Enter an instruction of at most 8,000 characters.');
   }
   const dialog = beginDialog();
@@ -254,7 +253,7 @@ const markup = () => html`<div class="dialog" data-command-review>
     <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
   </div>
   <label class="f">${inMarkup('Your instruction')}
-    <textarea rows="4" maxlength="${MOST_CHARACTERS}" dir="auto" data-no-voice data-command-text aria-label="Original accounting instruction"></textarea></label>
+    <textarea rows="4" maxlength="${LONGEST_INSTRUCTION}" dir="auto" data-no-voice data-command-text aria-label="Original accounting instruction"></textarea></label>
   <label class="f" hidden>${inMarkup('Interpretation')}<select name="mode">${safeHtml(option('deterministic', 'Local interpretation'))}</select></label>
   <p class="muted" data-provider>${inMarkup(LOCAL)}</p>
   <div class="dialog" data-plan></div>

@@ -7,7 +7,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, isList, refuse } from '../../services/answers/answer-reading.ts';
 import { integrationTime } from '../../services/integration-management-contract.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { isServiceKey, KEY_DAYS } from '../../shared/service-key.ts';
+import { isServiceKey, KEY_DAYS, type ToldKeyDays } from '../../shared/service-key.ts';
 import { SCOPES, scopeMarkup } from './markup.ts';
 
 interface AskedKey {
@@ -145,7 +145,7 @@ function readForm(typed: FormData, offered: readonly string[]): AskedKey {
   const wait = expiry.getTime() - clock.now();
   // A time that the clocks leave out, or one with seconds, reads otherwise than it was typed.
   if (localText(expiry) !== text || wait <= MINUTE_MS || wait > KEY_DAYS * 1440 * MINUTE_MS) {
-    refuse('Choose a real local expiry more than one minute ahead and within 90 days.');
+    refuse('Choose a real local expiry more than one minute ahead and within 90 days.' satisfies ToldKeyDays);
   }
   return { id: random.uuid(), name, scopes, expires_at: expiry.toISOString() };
 }
@@ -187,7 +187,7 @@ const formMarkup = (offered: readonly string[]) =>
       )}
     </fieldset>
     <label class="f"><span>${inMarkup('Expiry (local time)')} *</span><input type="datetime-local" name="expiry" step="60" required></label>
-    <p class="muted">${inMarkup('Expires within 90 days. Access is limited to this business, these read scopes and the issuing user’s role. Keys cannot post financial transactions.')}</p>
+    <p class="muted">${inMarkup('Expires within 90 days. Access is limited to this business, these read scopes and the issuing user’s role. Keys cannot post financial transactions.' satisfies ToldKeyDays)}</p>
     <p role="status" data-status></p>
     <div class="dialog__actions">
       <button type="submit" class="btn btn--primary">${inMarkup('Create reviewed key')}</button>

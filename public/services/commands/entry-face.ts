@@ -1,10 +1,10 @@
+import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { icons } from '../shell-assets/icons.ts';
 import { LARGEST_AUDIO } from './voice-recorder.ts';
 
 /** The longest text that the server takes for one entry. */
-export const MAX_CHARACTERS = 8_000;
 
 const STAGES = {
   ready: 'Tap to record',
@@ -82,7 +82,7 @@ const BOX = html`<section class="ai-entry">
     <p>${text('Speak or type. You check it before it is saved.')}</p>
   </header>
   <label for="aiMessage">${text('Your message · آپ کا پیغام')}</label>
-  <textarea id="aiMessage" rows="4" maxlength="${MAX_CHARACTERS}" dir="auto" data-no-voice placeholder="${EXAMPLE}"></textarea>
+  <textarea id="aiMessage" rows="4" maxlength="${LONGEST_INSTRUCTION}" dir="auto" data-no-voice placeholder="${EXAMPLE}"></textarea>
   <p class="muted" id="aiPreviousInput" hidden>${text('Your earlier words are still here. Check them.')}</p>
   <div class="ai-entry__ways">
     <button type="button" class="btn" id="aiMic"></button>

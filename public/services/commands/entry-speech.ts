@@ -1,7 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { StopCapture, VoiceReport } from '../../shared/voice-services.ts';
-import { type EntryFace, MAX_CHARACTERS } from './entry-face.ts';
+import type { EntryFace } from './entry-face.ts';
 import type { EntryWork } from './entry-work.ts';
 
 const NO_SPEECH = 'Device speech is unavailable. Type instead.';
@@ -92,6 +93,6 @@ export async function wordsIn(file: File, { language, requestId, signal }: SentR
   upload.append('language', language);
   const answer = await uploader?.aiRequest('/ai-entry/transcribe', { upload, signal, requestId });
   const text = isRecord(answer) ? answer.text : undefined;
-  if (typeof text === 'string' && text.trim() && text.length <= MAX_CHARACTERS) return text;
+  if (typeof text === 'string' && text.trim() && text.length <= LONGEST_INSTRUCTION) return text;
   throw new Error('Nothing was understood. Your words are kept: try again, or type.');
 }

@@ -1,14 +1,14 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
 import { say } from '../../core/phrases.ts';
 
 /** The words of an instruction that isn't an entry yet: one text for each business and person, for 24 hours. */
 
 const KEY = 'voice-input';
-const MAX_CHARACTERS = 8_000;
 
 /** Keeps the words of an entry on this device. Blank words leave nothing behind. */
 export async function saveVoiceDraft(text: string): Promise<void> {
-  if (text.length > MAX_CHARACTERS) throw new Error(say('Keep the instruction within 8,000 characters.'));
+  if (text.length > LONGEST_INSTRUCTION) throw new Error(say('Keep the instruction within 8,000 characters.'));
   if (text.trim()) await drafts().saveCommandState(KEY, { text });
   else await drafts().discardCommandState(KEY);
 }
@@ -17,7 +17,7 @@ export async function saveVoiceDraft(text: string): Promise<void> {
 export async function loadVoiceDraft(): Promise<string> {
   const kept = await drafts().loadCommandState(KEY);
   if (kept === undefined) return '';
-  if (isRecord(kept) && typeof kept.text === 'string' && kept.text.length <= MAX_CHARACTERS) return kept.text;
+  if (isRecord(kept) && typeof kept.text === 'string' && kept.text.length <= LONGEST_INSTRUCTION) return kept.text;
   throw new Error(say('The saved instruction is invalid. No action was repeated.'));
 }
 

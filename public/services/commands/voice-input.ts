@@ -1,3 +1,4 @@
+import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
 import type { SpeechRecogniser } from '../../platform/phone-bridge.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
@@ -35,7 +36,6 @@ type Results = ArrayLike<ArrayLike<{ transcript?: unknown }> & { isFinal?: boole
 
 const START_MS = 15_000;
 const LISTEN_MS = 45_000;
-const MAX_CHARACTERS = 8_000;
 
 /** One recording under way. Once it is over, whatever still arrives is dropped. */
 interface Take {
@@ -115,7 +115,7 @@ export function createVoiceInput(platform: Platform, browser: Browser = globalTh
       },
       hear(words) {
         const heard = words.trim();
-        if (heard.length > MAX_CHARACTERS) take.fail('TRANSCRIPTION_FAILED');
+        if (heard.length > LONGEST_INSTRUCTION) take.fail('TRANSCRIPTION_FAILED');
         else if (heard) end('heard', heard);
         else end('nothing', 'No speech recognized.');
       },
@@ -288,7 +288,7 @@ function followBrowser(take: Take, recogniser: BrowserRecogniser, locale: string
         .join(' ')
         .trim();
     const soFar = join(parts);
-    if (soFar.length > MAX_CHARACTERS) return take.fail('TRANSCRIPTION_FAILED');
+    if (soFar.length > LONGEST_INSTRUCTION) return take.fail('TRANSCRIPTION_FAILED');
     words = join(parts.filter(({ isFinal }) => isFinal));
     if (parts.some(({ isFinal }) => !isFinal)) take.report('text', soFar);
   });

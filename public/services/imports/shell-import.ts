@@ -1,6 +1,7 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { confirm } from '../../core/questions.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { MOST_IMPORTED } from '../../shared/csv-records.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import { documentLease } from '../document-delivery.ts';
@@ -22,7 +23,7 @@ import {
 } from './shell-import/parts.ts';
 import { readFile } from './shell-import/read-file.ts';
 import { importProgress, showFileProblems, showImportRefusals } from './shell-import/refusals.ts';
-import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/review.ts';
+import { type ImportReview, reviewImport } from './shell-import/review.ts';
 
 /** What the person said about the file in the review. */
 export type ImportChoices = Partial<ImportReview>;
@@ -118,7 +119,7 @@ const importModule = (platform: Platform) =>
         }
         const count = table.rows.length;
         if (count === 0) return refuse('That file has no rows', { error: 'no rows' });
-        if (count > ROW_LIMIT) return refuse([TOO_MANY, { count }], { error: 'too many rows' });
+        if (count > MOST_IMPORTED) return refuse([TOO_MANY, { count }], { error: 'too many rows' });
         const misplaced = misplacedFile(needs, kind, table);
         if (misplaced) return refuse(misplaced.problem, { refused: misplaced.refused });
 

@@ -6,11 +6,11 @@ import { sessionKeys } from '../../shared/storage-keys.ts';
 import { ownKeptByPage } from '../offline/kept-by-page.ts';
 import { shellOwnsPage } from '../staff/hosted-menu.ts';
 import { holdsUnsentWork, signOut } from './hosted-sign-out.ts';
-import { watchInactivity } from './inactivity.ts';
+import { INACTIVE_MINUTES, watchInactivity } from './inactivity.ts';
 
 const person = () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__ZARLEN_ME__;
 
-/** Signs out whoever has left the device alone for 15 minutes, on every page, and tells it when somebody is back. */
+/** Signs out whoever has left the device alone, on every page, and tells it when somebody is back. */
 export function installInactivitySignOut(platform: Platform): void {
   const { session } = platform.storage;
   /** The sign-in of staff is another page, which tells it them: on a slow line this one is still seen for a while. */
@@ -35,7 +35,7 @@ export function installInactivitySignOut(platform: Platform): void {
     onReturn() {
       if (isLeaving || !session.read(sessionKeys.endedIdle) || person()) return;
       session.remove(sessionKeys.endedIdle);
-      toast('Session expired due to 15 minutes of inactivity.', 'warn');
+      toast(['Session expired due to {minutes} minutes of inactivity.', { minutes: INACTIVE_MINUTES }], 'warn');
     },
   });
 }

@@ -2,7 +2,8 @@ import type { Platform } from '../../platform/platform.ts';
 import { isUploaderNotice, listen } from '../../shared/events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 
-export const INACTIVITY_LIMIT_MS = 900_000;
+/** After so many minutes without anybody, a person is signed out. */
+export const INACTIVE_MINUTES = 15;
 
 const SIGNS_OF_LIFE = ['mousemove', 'keydown', 'click', 'scroll', 'touchstart'] as const;
 /** A moving mouse tells it a hundred times a second. */
@@ -14,7 +15,7 @@ const AGAIN_AFTER_MS = 60_000;
 
 export interface InactivityOptions {
   isSignedIn(): boolean;
-  /** Called when nobody has touched any tab for 15 minutes. False: not now, ask again. */
+  /** Called when nobody has touched any tab for so long. False: not now, ask again. */
   expire(): Promise<boolean>;
   /** Somebody is back, in this tab. */
   onReturn?(): void;
@@ -35,7 +36,7 @@ export function watchInactivity({ clock, page, storage, timers }: Platform, opti
     const told = Number(storage.local.read(localKeys.lastActivity));
     return told <= clock.now() ? told : 0;
   };
-  const left = () => INACTIVITY_LIMIT_MS - (clock.now() - Math.max(lastActivity, toldByTabs()));
+  const left = () => INACTIVE_MINUTES * 60_000 - (clock.now() - Math.max(lastActivity, toldByTabs()));
 
   function note(): void {
     lastActivity = clock.now();

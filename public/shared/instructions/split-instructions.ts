@@ -1,6 +1,6 @@
+import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
 import { type ReadingDay, readInstruction } from './read-instruction.ts';
 
-const MOST_CHARACTERS = 8_000;
 const MOST_INSTRUCTIONS = 10;
 
 /** The words with which an instruction begins. "Then" starts a new one only before these. */
@@ -33,7 +33,7 @@ const QUOTED = '\0';
  * cut in two.
  */
 export function splitAccountingInstructions(input: string): readonly string[] {
-  if (typeof input !== 'string' || !input.trim() || input.length > MOST_CHARACTERS) {
+  if (typeof input !== 'string' || !input.trim() || input.length > LONGEST_INSTRUCTION) {
     throw new Error('Enter instructions of at most 8,000 characters.');
   }
   const parts: string[] = [];

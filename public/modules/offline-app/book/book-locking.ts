@@ -20,7 +20,8 @@ export interface BookLockFunctions {
   offerBookPin(): void;
 }
 
-const BOOK_IDLE_MS = 15 * 60_000;
+const BOOK_IDLE_MINUTES = 15;
+const BOOK_IDLE_MS = BOOK_IDLE_MINUTES * 60_000;
 /** After a lock that failed: nobody may be at the device. */
 const LOCK_AGAIN_MS = 60_000;
 const NOTICE_MS = 6_000;
@@ -135,7 +136,10 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
     lockAppFromMore() {
       if (isOpenWithPin()) return void lockBooksNow();
       if (!lock() || !business()) return shell.toast('Sign in to this business before setting a PIN');
-      shell.toast('Set a PIN first. The books then lock on request and after 15 minutes idle.');
+      shell.toast([
+        'Set a PIN first. The books then lock on request and after {minutes} minutes idle.',
+        { minutes: BOOK_IDLE_MINUTES },
+      ]);
       shell.showPinGate('set');
     },
 

@@ -1,3 +1,4 @@
+import { LONGEST_INSTRUCTION } from '../../../../packages/shared/text-lengths.ts';
 import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
@@ -42,7 +43,7 @@ const SAVED_NOWHERE =
 
 /** The box, its button, and the place for what was understood, which the party notice shares. */
 export const spokenFields = (label: string, example: string, button: string) => ({
-  words: textField(label, { example, rows: 2, max: 8_000 }),
+  words: textField(label, { example, rows: 2, max: LONGEST_INSTRUCTION }),
   fill: markupField(html`<button type="button" class="btn" id="${fieldId('fill')}">${inMarkup(button)}</button>
     <div class="heard" id="${fieldId('heard')}"></div>`),
 });

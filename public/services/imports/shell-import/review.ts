@@ -2,6 +2,7 @@ import { element } from '../../../core/element.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { MOST_IMPORTED } from '../../../shared/csv-records.ts';
 import type { PageTargets } from '../../../shared/events.ts';
 import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -22,7 +23,6 @@ export interface ImportReview {
   otherSides?: OtherSides | undefined;
 }
 
-export const ROW_LIMIT = 5_000;
 const PREVIEW = 5;
 
 /** Shows what was read from a file before anything is saved or sent. Null when the person doesn't go on. */
@@ -55,7 +55,7 @@ export function reviewImport(
 function markupOf(kind: string, fileName: string, rows: readonly (readonly string[])[]): string {
   const [head = [], ...data] = rows;
   const count = data.length;
-  const isTooLong = count > ROW_LIMIT;
+  const isTooLong = count > MOST_IMPORTED;
   const label = say(kind.replaceAll('_', ' '));
   const summary: Phrase = [count === 1 ? '{count} row of {label}.' : '{count} rows of {label}.', { count, label }];
   const go: Phrase = count === 1 ? 'Import 1 row' : ['Import {count} rows', { count }];
