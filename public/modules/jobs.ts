@@ -9,7 +9,7 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { part } from '../core/part.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { type Job, readJobs } from './jobs/job-row.ts';
-import { JOB_STATUSES, statusBadge } from './jobs/job-status.ts';
+import { JOB_STATES, statusBadge } from './jobs/job-status.ts';
 import { newJob } from './jobs/new-job.ts';
 import { openJob } from './jobs/open-job.ts';
 
@@ -27,7 +27,7 @@ export const jobsPage = definePage(async (page) => {
         isOff: !may('job.create', 'service.view', 'customer.view'),
       }) + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
   });
-  const toolbar = filterBar(filterChoice('status', 'Job status', [['', 'All statuses'], ...JOB_STATUSES]));
+  const toolbar = filterBar(filterChoice('status', 'Job status', [['', 'All statuses'], ...JOB_STATES]));
   root.innerHTML = html`${safeHtml(head)}<div data-offline></div>${safeHtml(toolbar)}<section data-list></section>`;
 
   /** Where each page begins, as the server said with the one before. */

@@ -1,4 +1,5 @@
 import { decimalUnits, isDecimal } from '../../packages/shared/exact-text.ts';
+import { BOOKING_STATUSES, JOB_STATUSES } from '../shared/work-orders.ts';
 import {
   asSent,
   type FieldsRead,
@@ -41,7 +42,7 @@ const LINE = {
 
 const JOB = {
   id,
-  status: must(isOneOf('draft', 'scheduled', 'in_progress', 'completed', 'invoiced', 'cancelled'), UNCONFIRMED),
+  status: must(isOneOf(...JOB_STATUSES), UNCONFIRMED),
   revision,
   job_no: reference,
   sale_id,
@@ -54,7 +55,7 @@ const JOB = {
 
 const BOOKING = {
   id,
-  status: must(isOneOf('booked', 'confirmed', 'arrived', 'completed', 'cancelled', 'no_show'), UNCONFIRMED),
+  status: must(isOneOf(...BOOKING_STATUSES), UNCONFIRMED),
   revision,
   reference,
   sale_id,

@@ -1,9 +1,9 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { BOOKING_STATUSES } from '../../public/shared/work-orders.ts';
 import { emptyOr, id, instant, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, patch, post, put, type Reader } from '../http/route.ts';
 import {
   addBooking,
-  BOOKING_STATUSES,
   jobFromBooking,
   listBookings,
   moveBooking,

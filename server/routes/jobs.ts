@@ -2,7 +2,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, patch, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
-import { addJob, invoiceJob, JOB_STATUSES, jobsQuery, listJobs, readJob, setJobStatus } from '../ledger/jobs/jobs.ts';
+import { addJob, invoiceJob, jobsQuery, listJobs, readJob, SET_STATUSES, setJobStatus } from '../ledger/jobs/jobs.ts';
 import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 
@@ -53,7 +53,7 @@ export default defineRoutes(
     return { ...readJob(call, jobId), line_count: lines.length };
   }),
 
-  patch('/jobs/:id/status', { body: record({ status: oneOf(...JOB_STATUSES), expected_revision }) }, (call) => {
+  patch('/jobs/:id/status', { body: record({ status: oneOf(...SET_STATUSES), expected_revision }) }, (call) => {
     setJobStatus(call, call.params.id, call.body.status, call.body.expected_revision);
     return readJob(call, call.params.id);
   }),

@@ -9,6 +9,7 @@ import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { readServiceRecord, type ServiceBooking } from '../../services/service-record-contract.ts';
+import { type BookingStatus, isOpenBooking } from '../../shared/work-orders.ts';
 import { statusBadge, statusWord } from '../jobs/job-status.ts';
 import { openJob } from '../jobs/open-job.ts';
 import { timesMarkup, timesText } from './booking-row.ts';
@@ -59,12 +60,13 @@ interface Step {
   readonly status?: string;
 }
 
-const MARKS: readonly Step[] = [
-  { name: 'confirmed', label: 'Mark confirmed' },
-  { name: 'arrived', label: 'Mark arrived' },
-  { name: 'completed', label: 'Mark completed' },
-  { name: 'no_show', label: 'Mark no-show' },
-].map((step) => ({ ...step, path: 'status', status: step.name }));
+const MARK_LABELS: Readonly<Record<Exclude<BookingStatus, 'booked' | 'cancelled'>, string>> = {
+  confirmed: 'Mark confirmed',
+  arrived: 'Mark arrived',
+  completed: 'Mark completed',
+  no_show: 'Mark no-show',
+};
+const MARKS = Object.entries(MARK_LABELS).map(([name, label]): Step => ({ name, label, path: 'status', status: name }));
 
 const RESCHEDULE: Step = { name: 'reschedule', label: 'Reschedule booking', path: 'reschedule' };
 const CANCEL: Step = { name: 'cancelled', label: 'Cancel booking', path: 'status', status: 'cancelled' };
@@ -73,7 +75,6 @@ const CONVERT: Step = { name: 'convert', label: 'Create service job', path: 'con
 const INVOICE: Step = { name: 'invoice', label: 'Review job invoice', path: 'invoice' };
 
 function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): readonly Step[] {
-  const isOver = ['completed', 'cancelled', 'no_show'].includes(status);
   const changes = [...MARKS.filter(({ name }) => name !== status), RESCHEDULE, CANCEL];
   const wasKept = status === 'arrived' || status === 'completed';
   // The server prices the work.
@@ -81,7 +82,7 @@ function stepsOf({ status, service_id, job_id }: ServiceBooking, may: Permits): 
   return [
     ...(wasKept && service_id && !job_id && mayConvert ? [CONVERT] : []),
     ...(job_id && may('invoice.create', 'job.view') ? [INVOICE] : []),
-    ...(!isOver && may('appointment.manage') ? changes : []),
+    ...(isOpenBooking(status) && may('appointment.manage') ? changes : []),
   ];
 }
 

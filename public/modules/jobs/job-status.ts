@@ -1,8 +1,12 @@
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { ownText, type Phrase, say } from '../../core/phrases.ts';
+import { type BookingStatus, JOB_STATUSES, type JobStatus, type WorkOrderStatus } from '../../shared/work-orders.ts';
 
-const WORDS: Readonly<Record<string, readonly [word: string, tone: BadgeTone]>> = {
+type Status = WorkOrderStatus | JobStatus | BookingStatus;
+type Word = readonly [word: string, tone: BadgeTone];
+
+const WORDS: Readonly<Record<Status, Word> & Record<string, Word>> = {
   draft: ['draft', 'plain'],
   estimate: ['estimate', 'plain'],
   approved: ['approved', 'info'],
@@ -25,9 +29,7 @@ export function statusBadge(status: string): TrustedMarkup {
   return word ? badge(word, tone) : ownText(status);
 }
 
-export const JOB_STATUSES = ['draft', 'scheduled', 'in_progress', 'completed', 'invoiced', 'cancelled'].map(
-  (status) => [status, statusWord(status)] as const,
-);
+export const JOB_STATES = JOB_STATUSES.map((status) => [status, statusWord(status)] as const);
 
 /** What a change of the state does, with the word in the person's language. */
 export const statusPhrase = (message: string, name: string, status: string): Phrase => [

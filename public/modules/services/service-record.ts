@@ -12,6 +12,7 @@ import { isDocumentId } from '../../services/document-identity.ts';
 import { readServiceRecord, type ServiceBooking, type ServiceJob } from '../../services/service-record-contract.ts';
 import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { isOpenBooking } from '../../shared/work-orders.ts';
 import { moment, reviewServiceWorkflow, type ServiceDraft } from './workflow-review.ts';
 
 /** Shows a saved job or booking as the server has it, with the one thing that can be done next. */
@@ -87,8 +88,8 @@ interface NextStep {
 }
 
 function nextStep({ id, status, sale_id, allowed_actions }: ServiceBooking | ServiceJob, booking: boolean) {
-  const over = booking ? ['completed', 'cancelled', 'no_show'] : ['cancelled', 'completed', 'invoiced'];
-  if (sale_id || allowed_actions.length === 0 || over.includes(status)) return undefined;
+  const isOver = booking ? !isOpenBooking(status) : ['cancelled', 'completed', 'invoiced'].includes(status);
+  if (sale_id || allowed_actions.length === 0 || isOver) return undefined;
   const step: NextStep = booking
     ? { label: 'Review cancellation', words: `Cancel service booking ${id}` }
     : { label: 'Review completion', words: `Set service job ${id} status completed` };

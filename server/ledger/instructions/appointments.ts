@@ -4,9 +4,10 @@ import { ASK_TIME } from '../../../public/shared/instructions/booking-command.ts
 import { comingTime, startText } from '../../../public/shared/instructions/coming-time.ts';
 import { folded } from '../../../public/shared/instructions/grammar-words.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { isOpenBooking } from '../../../public/shared/work-orders.ts';
 import { mayRead } from '../../business/access.ts';
 import { shift } from '../accounts/periods.ts';
-import { listBookings, OPEN_BOOKINGS, readBooking } from '../jobs/bookings.ts';
+import { listBookings, readBooking } from '../jobs/bookings.ts';
 import { listPractitioners } from '../jobs/practitioners.ts';
 import { SERVICES } from '../services.ts';
 import { showPage } from './assets.ts';
@@ -231,7 +232,7 @@ function openBookings({ call }: Preparation): Booked[] {
   const { start } = businessDaySpan(call.today, timezone);
   const until = `${shift(call.today, { months: 24 })}T00:00:00.000Z`;
   return listBookings(call, { from: start.toISOString(), to: until })
-    .filter(({ status }) => OPEN_BOOKINGS.includes(status))
+    .filter(({ status }) => isOpenBooking(status))
     .map(({ id, reference, customer_name, starts_at, staff_name, service_name }) => {
       const [day = '', time = ''] = businessTime(new Date(starts_at), timezone).slice(0, 16).split('T');
       return {

@@ -3,6 +3,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Booking as BookingRow } from '../../../public/modules/calendar/booking-row.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { ServiceBooking } from '../../../public/services/service-record-contract.ts';
+import { type BookingStatus, isOpenBooking } from '../../../public/shared/work-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -50,12 +51,6 @@ interface Content {
 }
 
 type Booking = OwnDocument<Content>;
-
-export const BOOKING_STATUSES = ['booked', 'confirmed', 'arrived', 'completed', 'cancelled', 'no_show'] as const;
-type BookingStatus = (typeof BOOKING_STATUSES)[number];
-
-/** The time is still promised. */
-export const OPEN_BOOKINGS: readonly string[] = ['booked', 'confirmed', 'arrived'];
 
 export function addBooking(call: Call, booking: NewBooking): void {
   const { id, customerId, staffId, serviceId, startsAt, minutes, notes } = booking;
@@ -148,7 +143,7 @@ export function moveBooking(
 
 function needOpen(call: Call, booking: Booking, seen: string | undefined): void {
   needLatest(booking.number, tellBooking(call, booking).revision, seen);
-  if (!OPEN_BOOKINGS.includes(booking.status)) {
+  if (!isOpenBooking(booking.status)) {
     refuse(409, 'BOOKING_CLOSED', [
       '{number} is {status} and stays so.',
       { number: booking.number, status: [booking.status.replace('_', ' ')] },
@@ -206,7 +201,7 @@ function pricedLine(
 
 export function readBooking(call: ReadCall, id: string) {
   const booking = tellBooking(call, readOwn<Content>(call, 'booking', id));
-  const mayCancel = OPEN_BOOKINGS.includes(booking.status) && permissionsOf(call.role).includes('appointment.manage');
+  const mayCancel = isOpenBooking(booking.status) && permissionsOf(call.role).includes('appointment.manage');
   return { ...booking, allowed_actions: mayCancel ? ['cancel'] : [] } satisfies ReadAs<ServiceBooking>;
 }
 

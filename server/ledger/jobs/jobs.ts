@@ -6,6 +6,7 @@ import { divRound } from '../../../packages/shared/decimal.ts';
 import type { Job } from '../../../public/modules/jobs/job-row.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { ServiceJob } from '../../../public/services/service-record-contract.ts';
+import { JOB_STATUSES } from '../../../public/shared/work-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { digits, oneOf } from '../../http/read.ts';
@@ -53,7 +54,7 @@ interface JobLine {
 }
 
 /** What a person can set. A job is invoiced as long as its sale stands. */
-export const JOB_STATUSES = ['draft', 'scheduled', 'in_progress', 'completed', 'cancelled'] as const;
+export const SET_STATUSES = JOB_STATUSES.filter((status) => status !== 'invoiced');
 
 export function addJob(call: Call, job: NewJob): void {
   const { id, title, customerId, lines, status = 'draft' } = job;
@@ -100,7 +101,7 @@ const totalOf = (lines: readonly JobLine[]) => lines.reduce((total, line) => tot
 export function setJobStatus(
   call: Call,
   id: string,
-  status: (typeof JOB_STATUSES)[number],
+  status: (typeof SET_STATUSES)[number],
   seen: string | undefined,
 ): void {
   const job = readOwn<Content>(call, 'job', id);
@@ -212,7 +213,7 @@ const JOBS = ownList(
   {
     search: ['r.number', 'p.display_name', "r.content ->> 'title'"],
     filters: {
-      status: [oneOf(...JOB_STATUSES, 'invoiced'), `CASE WHEN ${INVOICED} THEN 'invoiced' ELSE r.status END = ?`],
+      status: [oneOf(...JOB_STATUSES), `CASE WHEN ${INVOICED} THEN 'invoiced' ELSE r.status END = ?`],
       cursor: [digits()],
     },
   },
