@@ -1,3 +1,7 @@
+/** What is recorded of somebody's day, as people call it. What it earns says `server/ledger/payroll/pay.ts`. */
+export const DAY_STATES = { present: 'Present', absent: 'Absent', leave: 'Leave', holiday: 'Holiday' } as const;
+export type DayState = keyof typeof DAY_STATES;
+
 /** When somebody works on a day of the week. Sunday is 0; a shift that ends at 00:00 ends with the day. */
 export interface Slot {
   readonly weekday: number;

@@ -11,6 +11,7 @@ import { html } from '../../core.ts';
 import { asSent, type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
+import { DAY_STATES } from '../../shared/working-week.ts';
 import {
   amountField,
   choiceField,
@@ -120,9 +121,4 @@ async function nextUnmarked(
     .find(({ id, status }) => status === 'active' && !known.some(({ employee_id }) => employee_id === id));
 }
 
-const DAYS = [
-  ['present', 'Present'],
-  ['absent', 'Absent'],
-  ['leave', 'Leave'],
-  ['holiday', 'Holiday'],
-] as const;
+const DAYS = Object.entries(DAY_STATES);

@@ -5,6 +5,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { AttendanceRow } from '../../../public/modules/payroll/attendance.ts';
 import type { LeaveRow } from '../../../public/modules/payroll/leave.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import { DAY_STATES } from '../../../public/shared/working-week.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, id, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -27,7 +28,7 @@ export const workday = record({
   work_date: day,
   regular_minutes: minutes,
   overtime_minutes: minutes,
-  status: oneOf('present', 'absent', 'leave', 'holiday'),
+  status: oneOf(...Object.keys(DAY_STATES)),
 });
 
 export const leaveType = record({

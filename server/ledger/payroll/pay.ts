@@ -1,6 +1,7 @@
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { type HeldTerms, heldOn } from '../../../public/shared/held-terms.ts';
+import type { DayState } from '../../../public/shared/working-week.ts';
 
 /** What one person earns in a period, worked out from what was agreed and what was recorded. Nothing here reads the book. */
 
@@ -62,8 +63,13 @@ export interface Earned {
 }
 
 const WHOLE_DAY = 100n;
-/** Kinds of days on which nobody works, whatever the form has for minutes. */
-const AWAY: readonly string[] = ['absent', 'leave'];
+/** On which days nobody works, whatever the form has for minutes. */
+const IS_AWAY: Readonly<Record<DayState, boolean> & Record<string, boolean>> = {
+  present: false,
+  absent: true,
+  leave: true,
+  holiday: false,
+};
 
 /** What somebody earns in a period; nothing where they weren't employed on any of its days. */
 export function earn({ start, end, hired, left, terms, worked, unpaid }: Employment): Earned | undefined {
@@ -86,7 +92,7 @@ export function earn({ start, end, hired, left, terms, worked, unpaid }: Employm
     // Who worked on a day that was to be free is paid for it. After half a day of leave, both are true.
     return record?.status === 'present' && leave === WHOLE_DAY ? 0n : leave;
   };
-  const isAtWork = ({ record }: Day) => record !== undefined && !AWAY.includes(record.status);
+  const isAtWork = ({ record }: Day) => record !== undefined && !IS_AWAY[record.status];
 
   // Each sum is exact and rounded once: a raise in the middle of a month loses no part of a rupee.
   const fixed = divRound(total(of('period', ({ agreed }) => agreed.base)), BigInt(employed.length));
