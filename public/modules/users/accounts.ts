@@ -1,7 +1,7 @@
 import type { BadgeTone } from '../../core/badge.ts';
 import type { IconName } from '../../core/icons.ts';
 import { validators } from '../../services/response-validators.ts';
-import { currentRole } from '../../shared/roles.ts';
+import { currentRole, type Role } from '../../shared/roles.ts';
 
 /** Somebody who may sign in to this business, as the server tells it. */
 export interface StaffAccount {
@@ -23,31 +23,30 @@ export interface StaffRole {
 
 const plain = { tone: 'plain', icon: 'users' } as const;
 
+interface OfferedRole extends StaffRole {
+  readonly choice: string;
+}
+
 /** What can be granted, in the order in which it is offered. */
-export const STAFF_ROLES: ReadonlyMap<string, StaffRole & { readonly choice: string }> = new Map([
-  ['cashier', { ...plain, label: 'Cashier', choice: 'Cashier (sells and takes payment only)' }],
-  ['employee', { ...plain, label: 'Employee', choice: 'Employee (jobs and time; sees little money)' }],
-  ['viewer', { ...plain, label: 'Viewer', choice: 'Viewer (reads only; changes nothing)' }],
-  [
-    'manager',
-    {
-      label: 'Manager',
-      choice: 'Manager (day-to-day trading and reports; not users or settings)',
-      tone: 'warn',
-      icon: 'key',
-    },
-  ],
-  [
-    'accountant',
-    {
-      ...plain,
-      label: 'Accountant',
-      choice: 'Accountant (the books and reports; not stock, POS, wages or closing a month; owner grants)',
-    },
-  ],
-  ['admin', { ...plain, label: 'Admin', choice: 'Admin (everything except ownership)' }],
-  ['owner', { label: 'Owner', choice: 'Owner (everything; owner grants)', tone: 'ok', icon: 'shield' }],
-]);
+const OFFERED: Readonly<Record<Exclude<Role, 'clerk'>, OfferedRole>> = {
+  cashier: { ...plain, label: 'Cashier', choice: 'Cashier (sells and takes payment only)' },
+  employee: { ...plain, label: 'Employee', choice: 'Employee (jobs and time; sees little money)' },
+  viewer: { ...plain, label: 'Viewer', choice: 'Viewer (reads only; changes nothing)' },
+  manager: {
+    label: 'Manager',
+    choice: 'Manager (day-to-day trading and reports; not users or settings)',
+    tone: 'warn',
+    icon: 'key',
+  },
+  accountant: {
+    ...plain,
+    label: 'Accountant',
+    choice: 'Accountant (the books and reports; not stock, POS, wages or closing a month; owner grants)',
+  },
+  admin: { ...plain, label: 'Admin', choice: 'Admin (everything except ownership)' },
+  owner: { label: 'Owner', choice: 'Owner (everything; owner grants)', tone: 'ok', icon: 'shield' },
+};
+export const STAFF_ROLES: ReadonlyMap<string, OfferedRole> = new Map(Object.entries(OFFERED));
 
 /** A role that this version doesn't know keeps the server's own word. */
 export const roleOf = ({ role }: StaffAccount): StaffRole => STAFF_ROLES.get(role) ?? { ...plain, label: role };
