@@ -168,7 +168,7 @@ function checkSplit(split: PaymentSplit, amount: bigint, { banks, bankProblem }:
   if (amount < 0n || !isWayToPay(method)) {
     throw new Error('Choose cash or bank and enter a positive exact amount');
   }
-  if (bankProblem && (method === 'bank' || account)) {
+  if (bankProblem && (method !== 'cash' || account)) {
     throw new Error('Bank sources are unavailable; reconnect before choosing this source');
   }
   if (account && (method === 'cash' || !banks.some((bank) => bank.id === account))) {

@@ -1,4 +1,4 @@
-import { isWayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
+import { isWayToPay, WAYS_TO_PAY, type WayToPay } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { anyPlace, type Place } from '../../components/page.ts';
@@ -26,7 +26,10 @@ import {
 import { send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
-/** Where money came from: `cash`, `bank`, or the id of a bank account. */
+/** Where nobody says to which account money came. */
+const WAYS: Readonly<Record<WayToPay, string>> = { cash: 'Cash', bank: 'Bank Transfer' };
+
+/** Where money came from: one of these ways, or the id of a bank account. */
 interface Line {
   source: string;
   amount: string;
@@ -62,8 +65,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
   }
   dialog.assertActive();
   const sources: SearchedChoice[] = [
-    ['cash', say('Cash')],
-    ...(bankProblem ? [] : [['bank', say('Bank Transfer')] as const]),
+    ...WAYS_TO_PAY.filter((way) => way === 'cash' || !bankProblem).map((way) => [way, say(WAYS[way])] as const),
     ...banks.map(({ id, name, currency: code }) => [id, `${name} (${code})`] as const),
   ];
   let lines: LineEditor<Line>;
@@ -122,11 +124,11 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
     },
     request(fields) {
       const splits = lines.all().map(({ source, amount }): PaymentSplit => {
-        const isAccount = !isWayToPay(source);
+        const way = isWayToPay(source) ? source : undefined;
         return {
           amount: typedNumber(amount) || '0',
-          payment_method: source === 'cash' ? 'cash' : 'bank',
-          bank_account_id: isAccount ? source : null,
+          payment_method: way ?? 'bank',
+          bank_account_id: way ? null : source,
         };
       });
       const date = String(fields.get('payment_date'));
