@@ -45,12 +45,13 @@ interface Alert {
   readonly address?: string;
 }
 
-const SOURCES = [
-  ['customers', 'Receivables'],
-  ['suppliers', 'Payables'],
-  ['stock', 'Stock'],
-  ['schedules', 'Recurring'],
-] as const;
+/** What people read before the reason where one couldn't be read. */
+const SOURCES: Readonly<Record<keyof Sources, string>> = {
+  customers: 'Receivables',
+  suppliers: 'Payables',
+  stock: 'Stock',
+  schedules: 'Recurring',
+};
 
 export function installAttention(shell: Shell): AttentionFunctions {
   const { $, $$, S, platform } = shell;
@@ -81,8 +82,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
       if (!outcome.ok) return;
       const { value: sources } = outcome;
       known = { owner: businessOwner(() => [S.cur]), sources };
-      const { customers, suppliers, stock, schedules } = sources;
-      const isWhole = customers.ok && suppliers.ok && stock.ok && schedules.ok;
+      const { stock } = sources;
+      const isWhole = Object.values(sources).every(({ ok }) => ok);
       send(platform.page, 'zarlen:attention-counts', {
         lowstock: stock.ok ? stock.value.length : null,
         alerts: isWhole ? alertsOf(sources).length : null,
@@ -175,8 +176,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
     const { sources } = known;
     drawLowStock(sources.stock);
     const alerts = [...alertsOf(sources), ...undatedOf(sources)];
-    const failures = SOURCES.flatMap(([name, label]) => {
-      const source = sources[name];
+    const failures = Object.entries(SOURCES).flatMap(([name, label]) => {
+      const source = sources[name as keyof Sources];
       if (source.ok) return [];
       const reason = source.isForRole ? 'Not available for your role' : source.reason;
       return html`<p role="status">${inMarkup(label)}: ${inMarkup(reason)}</p>`;
