@@ -128,6 +128,20 @@ test('each till numbers its receipts in a series of its own, also after the serv
   expect([await old.ask('new'), await old.ask('counter', 1)]).toEqual([2, 1]);
 });
 
+test('a till that knows a later sale than the books shows that they were put back, and no number comes again', async () => {
+  const owner = await server.signUp();
+  const { rice } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
+  const sell = async (last?: string) =>
+    (await owner.post('/sales', { items }, last ? { 'X-Last-Invoice': last } : {})).invoice_no;
+  const numbers: string[] = [];
+  for (const last of [undefined, 'INV-000001', 'SHP-000070', 'INV-000050', 'INV-000060', undefined, 'INV-999999']) {
+    numbers.push(await sell(last));
+  }
+  const expected = [1, 2, 3, 1051, 1052, 1053, 1054].map((number) => `INV-${String(number).padStart(6, '0')}`);
+  expect(numbers).toEqual(expected);
+});
+
 test('a voided sale leaves nothing but its trace, and its payment becomes credit', async () => {
   const owner = await server.signUp();
   const { till, sale, buyer } = await openShop(owner);
