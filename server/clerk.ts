@@ -41,6 +41,6 @@ async function serve(clerk: string): Promise<void> {
     copies: { start: thread('copy') },
   });
   process.once('disconnect', () => server.close().finally(() => process.exit(0)));
-  listen(ALL, (news, tenantId, number) => tellDoor({ news, tenantId, number }));
+  listen(ALL, (news, tenantId) => tellDoor({ news, tenantId }));
   tellDoor(new URL(server.url).port);
 }

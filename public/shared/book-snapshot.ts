@@ -43,8 +43,6 @@ export interface BookSnapshot {
   tenant: string;
   settings: Partial<BusinessSettings>;
   seq: DocumentCounters;
-  /** Whether these have counted the listed purchases and payments, too. */
-  isCounted?: boolean;
   /** Up to which change of the server's feed the lists go; null when nobody knows. */
   pull_cursor: number | null;
   data: Partial<Pick<ShellBook, (typeof SAVED_LISTS)[number]>>;

@@ -17,17 +17,32 @@ export const calledSale = (number: string, notes: unknown): string => receiptNum
 export const byReceipt = (note: unknown, number: unknown, receipt: string | undefined): string | null =>
   note == null ? null : receipt ? String(note).replace(String(number), receipt) : String(note);
 
-const START = receiptNote('INV-');
+/**
+ * What the numbers of a till begin with: INV at the first one of a business, INVB at the second, INVAA at the 27th. Each counts for
+ * itself, so no two papers have one number, whether the tills are connected or not.
+ */
+export function seriesOf(prefix: string, till: number): string {
+  let letters = '';
+  for (let left = till > 1 ? till : 0; left > 0; left = Math.floor((left - 1) / 26)) {
+    letters = String.fromCharCode(65 + ((left - 1) % 26)) + letters;
+  }
+  return prefix + letters;
+}
 
 /**
- * The highest number that a till has given in the latest sales of a book; 0 where there is none. Numbers rise, and to read the sales
- * of all years takes long.
+ * Which till of the business this device is, by the numbers that it has given; 0 when neither the server nor a paper says so. One that
+ * earlier releases have numbered is of the first series.
  */
-export const lastReceiptIn = (db: SqlStatements, latest: number): number =>
-  Number(
-    db.get(
-      `SELECT MAX(CAST(substr(notes, ${START.length + 1}) AS INTEGER)) AS number
-       FROM (SELECT notes FROM sales ORDER BY rowid DESC LIMIT ${latest})
-       WHERE notes GLOB '${START}[0-9]*' AND substr(notes, ${START.length + 1}) NOT GLOB '*[^0-9]*' AND length(notes) < 28`,
-    )?.number ?? 0,
+export const tillIn = ({ till, inv }: Readonly<Record<string, unknown>>): number => Number(till) || (inv ? 1 : 0);
+
+/** The highest number of a series that a till has given in the latest sales of a book; 0 where there is none. */
+export function lastReceiptIn(db: SqlStatements, series: string, latest: number): number {
+  const start = receiptNote(`${series}-`);
+  const last = db.get(
+    `SELECT MAX(CAST(substr(notes, ?2) AS INTEGER)) AS number
+     FROM (SELECT notes FROM sales ORDER BY rowid DESC LIMIT ?3)
+     WHERE notes GLOB ?1 || '[0-9]*' AND substr(notes, ?2) NOT GLOB '*[^0-9]*' AND length(notes) < ?2 + 15`,
+    [start, start.length + 1, latest],
   );
+  return Number(last?.number ?? 0);
+}

@@ -145,7 +145,10 @@ export function businessKey(base: string, tenantId: string): string {
 export const ownedKeys = {
   /** The server id of the location from which this till sells. */
   tillLocation: (tenantId: string) => `dodevav.tillLocation:${tenantId}`,
-  /** JSON: the last number that this device gave to a document of each kind. */
+  /**
+   * JSON: the last number that this device gave to a document of each kind, `till`, which one of the business it is, and `sale`, the
+   * last number that the server gave a sale made here.
+   */
   documentNumbers: (tenantId: string) => `zarlen.numbers:${tenantId}`,
   /** Days, as text. */
   bankWindow: (tenantId: string) => `zarlen.bank.window:${tenantId}`,

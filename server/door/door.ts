@@ -73,8 +73,8 @@ export async function openDoor({ dataDir, webRoot, port, phoneOrigins, site, sta
     start: startClerk,
     clearAfter: (name, isSuspect) => clearAfter(folder.businesses, name, isSuspect),
     hear(message) {
-      const { tenantId, news, number } = message as { tenantId: string; news: News; number?: number };
-      wake(tenantId, news, number);
+      const { tenantId, news } = message as { tenantId: string; news: News };
+      wake(tenantId, news);
     },
   });
   // Nobody here waits for what a clerk writes, nor for the disk: it only counts visits.

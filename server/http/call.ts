@@ -195,6 +195,7 @@ function headersOf({ headers, raw }: FastifyRequest): CallHeaders {
     idempotencyKey: text('idempotency-key'),
     commandReviewId: text('x-command-review-id'),
     confirmedDate: text('x-confirm-future-date'),
+    lastInvoice: text('x-last-invoice'),
     waitedMs: /^\d{1,13}$/.test(text('x-waited-ms') ?? '') ? Number(text('x-waited-ms')) : undefined,
     platform: text('x-client-platform'),
     // A proxy may stand between, so the page's own address tells.

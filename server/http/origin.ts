@@ -35,6 +35,7 @@ const PHONE_HEADERS = [
   'Idempotency-Key',
   'X-Client-Platform',
   'X-Command-Review-Id',
+  'X-Last-Invoice',
   'X-Confirm-Future-Date',
   'X-Expected-Tenant',
   'X-Expected-User',

@@ -124,6 +124,8 @@ export interface CallHeaders {
   readonly commandReviewId: string | undefined;
   /** The far-future date that the person confirmed, YYYY-MM-DD. */
   readonly confirmedDate: string | undefined;
+  /** The number of the last sale that this browser was told of as saved. */
+  readonly lastInvoice: string | undefined;
   /** For how many milliseconds it waited on its device for the connection. */
   readonly waitedMs: number | undefined;
   /** The phone application's platform; absent in a browser. */

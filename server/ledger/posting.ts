@@ -19,7 +19,7 @@ export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting 
     identity: bookOf(call).identity,
     today: call.today,
     hlc,
-    numberFor: (prefix) => nextNumber(call, prefix === 'INV' ? salesPrefix(call) : prefix),
+    numberFor: (prefix) => (prefix === 'INV' ? nextInvoice(call) : nextNumber(call, prefix)),
     costOfNext: (productId, placeId, qty) => costOfNext(call, { productId, placeId }, qty),
     mainBank: () => moneyAccounts(call).find(({ method, is_usual }) => method === 'bank' && is_usual)?.id,
   });
@@ -67,6 +67,21 @@ export const refusePurchaseRate = (code: string, date: string): never =>
 function salesPrefix({ book }: LedgerCall): string {
   const chosen = storedSetting(book, 'invoice_prefix')?.replace(/-+$/, '');
   return chosen || 'INV';
+}
+
+/** How many sales others may have saved on the days that are gone, and how far a browser is believed. */
+const [GONE_TOO, BELIEVED] = [1_000, 100_000];
+
+/**
+ * A till that knows a later number than the books shows that they were put back to an earlier day. Its customers have papers with the
+ * numbers of the days that are gone, and so have those of the other tills: none of them comes again.
+ */
+function nextInvoice(call: LedgerCall): string {
+  const series = salesPrefix(call);
+  const [, known, digits] = /^(.+)-(\d{6,9})$/.exec(call.headers?.lastInvoice ?? '') ?? [];
+  const ahead = known === series ? Number(digits) - (lastNumbers(call)[series] ?? 0) : 0;
+  if (ahead > 0 && ahead < BELIEVED) raiseNumbers(call, { [series]: Number(digits) + GONE_TOO });
+  return nextNumber(call, series);
 }
 
 /** The next number of a series, such as INV-000042. A refused document gives its number back. */

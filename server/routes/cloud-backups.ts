@@ -41,6 +41,11 @@ export const migrations = [
     // Whether all rows were found in it when it was read to its end. Those of earlier releases haven't been read yet.
     sql: 'ALTER TABLE server_cloud_backups ADD COLUMN is_whole INTEGER',
   },
+  {
+    id: '2027-01-02 days without a backup',
+    // Written before a daily one begins, and deleted when one is kept: so a day stays here whatever has stopped it.
+    sql: 'CREATE TABLE server_backups_due (day TEXT PRIMARY KEY) WITHOUT ROWID',
+  },
 ];
 
 /**
@@ -49,11 +54,14 @@ export const migrations = [
  */
 export const daily: DailyWork = ({ today, ...call }) => {
   const { tenant, businesses } = call;
-  const work = `daily backup ${tenant.id}` as const;
+  const work = dailyWork(call);
   const isDue = lacksBackup(call, today);
   if (!isDue && !listBackups(call).some(isUnread)) return;
   if (!businesses.works.take(work)) return;
   const run = async () => {
+    // The call that begins the day doesn't wait for the book; this does.
+    await undefined;
+    if (isDue) call.book.run('INSERT OR IGNORE INTO server_backups_due VALUES (?)', [today]);
     if (isDue) await keepDaily(call);
     await readUnread(call);
   };
@@ -61,6 +69,15 @@ export const daily: DailyWork = ({ today, ...call }) => {
     .catch((error) => console.error(`The daily backup of the business ${tenant.id} failed:`, error))
     .finally(() => businesses.works.end(work));
 };
+
+const dailyWork = ({ tenant }: Pick<Keeper, 'tenant'>) => `daily backup ${tenant.id}` as const;
+
+/** On how many days the daily one was due and has failed since the last that was kept. */
+function missedDays(call: Call): number {
+  if (storedSetting(call.book, 'auto_backup') !== '1') return 0;
+  const underWay = call.businesses.works.has(dailyWork(call)) ? call.today : '';
+  return Number(call.book.get('SELECT COUNT(*) AS days FROM server_backups_due WHERE day <> ?', [underWay])?.days);
+}
 
 /** Only a whole one counts. Who has the daily ones off gets one if the last that was made by hand isn't known to be whole. */
 function lacksBackup(call: Keeper, today: string): boolean {
@@ -73,6 +90,7 @@ function lacksBackup(call: Keeper, today: string): boolean {
 export default defineRoutes(
   get('/cloud-backups', (call) => ({
     backups: listBackups(call).map(({ origin: _, is_whole, ...backup }) => ({ ...backup, expired: !is_whole })),
+    missed_days: missedDays(call),
   })),
   post('/cloud-backups', { ownWrites: true }, (call) => keepNow(call, (kept) => kept)),
 
@@ -86,7 +104,7 @@ export default defineRoutes(
   }),
 
   // The same for the settings page.
-  get('/backup/history', (call) => ({ backups: listBackups(call) })),
+  get('/backup/history', (call) => ({ backups: listBackups(call), missed_days: missedDays(call) })),
   post('/backup/snapshot', { ownWrites: true }, (call) =>
     keepNow(call, ({ id, created_at }) => ({
       id,
@@ -144,6 +162,7 @@ function keep({ book, tenant, businesses, now }: Keeper, file: string, origin: O
        (SELECT id FROM server_cloud_backups WHERE origin = ?1 AND is_whole ORDER BY id DESC LIMIT 1 OFFSET ?2) RETURNING id`,
     [origin, KEPT_BACKUPS - 1],
   );
+  book.run('DELETE FROM server_backups_due');
   // Last: a row that the book can't take leaves no file that nobody knows.
   renameSync(file, businesses.backupOf(tenant.id, id));
   return { id, created_at, row_count, older: older.map((one) => String(one.id)) };

@@ -3,7 +3,7 @@ import { recordChange } from '../business/audit.ts';
 import { needPermission } from '../business/roles.ts';
 import { day, id, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
-import { closePeriod, reopenPeriod } from '../ledger/accounts/close.ts';
+import { closedBehind, closePeriod, reopenPeriod } from '../ledger/accounts/close.ts';
 import {
   addMonths,
   findPeriod,
@@ -18,6 +18,8 @@ import {
 import { reversalDayOf } from '../ledger/accounts/reversal-day.ts';
 import { entriesOf } from '../ledger/documents.ts';
 import { unpostedRuns } from '../ledger/payroll/runs.ts';
+
+export const migrations = [closedBehind];
 
 /** The fiscal years of a business and their months. */
 export default defineRoutes(

@@ -12,7 +12,6 @@ import { digits, flag, id, list, Misfit, oneOf, optional, record, text, whole } 
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { headOf } from '../ledger/feed.ts';
-import { lastNumbers } from '../ledger/posting.ts';
 import { enteredAgain, goOnBehind, noteEnteredAgain, putBackAt } from '../ledger/sync/after-restore.ts';
 import {
   conflictStats,
@@ -24,12 +23,11 @@ import {
   SETTLING,
   settleConflicts,
 } from '../ledger/sync/conflicts.ts';
-import { claimUploader, listDevices, registerDevice } from '../ledger/sync/devices.ts';
+import { claimUploader, listDevices, registerDevice, tillOf } from '../ledger/sync/devices.ts';
 import { checkEpoch, checkPast, dataEpoch, latestChange } from '../ledger/sync/epoch.ts';
 import { issueTicket, openEvents } from '../ledger/sync/events.ts';
 import { readGoods } from '../ledger/sync/goods.ts';
 import { awaitCopy } from '../ledger/sync/keep-copies.ts';
-import { wake } from '../ledger/sync/listeners.ts';
 import { readChanges, readManifest } from '../ledger/sync/pull.ts';
 import { applyOperation, applyOperations, type Operation } from '../ledger/sync/push.ts';
 import type { Migration } from '../store/migrations.ts';
@@ -102,9 +100,12 @@ const push = record({
 
 const sequence = digits();
 
+/** Their series have four letters at most behind INV. */
+const MOST_TILLS = 400_000;
+
 const older = record({ deviceId: optional(deviceId), fromSequence: sequence, limit: optional(whole({ min: 1 })) });
 
-/** What the series of a document begins with, or the name under which tills count, and its last number. */
+/** What the series of a document begins with, and its last number. */
 const lastOfSeries: Reader<Readonly<Record<string, number>>> = (value) => {
   const numbers = Object.entries(content(value));
   if (numbers.length > 100) throw new Misfit(['must have {min} to {max} entries', { min: 0, max: 100 }]);
@@ -125,6 +126,10 @@ export const migrations: readonly Migration[] = [
   {
     id: '2027-01-01 entered again',
     sql: 'CREATE TABLE server_entered_again (id TEXT PRIMARY KEY, noted_at TEXT NOT NULL) WITHOUT ROWID',
+  },
+  {
+    id: '2027-01-02 tills',
+    sql: 'CREATE TABLE server_tills (device_id TEXT PRIMARY KEY, number INTEGER NOT NULL UNIQUE) WITHOUT ROWID',
   },
 ];
 
@@ -147,11 +152,25 @@ async function sendCopy(
 }
 
 export default defineRoutes(
-  post('/sync/handshake', { who: 'session', body: record({ deviceId: optional(deviceId) }) }, (call) => ({
-    data_epoch: dataEpoch(call),
-    deviceId: call.body.deviceId ?? null,
-    serverSequenceNumber: headOf(call),
-  })),
+  post(
+    '/sync/handshake',
+    {
+      who: 'session',
+      body: record({
+        deviceId: optional(deviceId),
+        till: optional(record({ id: deviceId, number: whole({ max: MOST_TILLS }) })),
+      }),
+    },
+    (call) => {
+      const { deviceId: device = null, till } = call.body;
+      return {
+        data_epoch: dataEpoch(call),
+        deviceId: device,
+        serverSequenceNumber: headOf(call),
+        ...(till && { till: tillOf(call, till.id, till.number) }),
+      };
+    },
+  ),
 
   post('/sync/push', { who: 'session', ownWrites: true, bodyLimit: LISTS, body: push }, (call) => {
     const { operations, data_epoch = 0, device_id, deviceId, last_change, sent_at } = call.body;
@@ -257,7 +276,7 @@ export default defineRoutes(
       needFullBook(call);
       goOnBehind(call, numbers);
       noteEnteredAgain(call, entered);
-      return { numbers: lastNumbers(call), entered: enteredAgain(call) };
+      return { entered: enteredAgain(call) };
     },
   ),
 
@@ -272,12 +291,6 @@ export default defineRoutes(
       recordChange(call, { entity: 'device_rebuild', id, action: 'update', after: { outcome, phase } });
     },
   ),
-
-  post('/sync/receipts', { who: 'session', body: record({ last: whole({ min: 1 }) }) }, (call) => {
-    needFullBook(call);
-    wake(call.tenant.id, 'receipt', call.body.last);
-    return call.body;
-  }),
 
   post('/sync/events/ticket', { who: 'session' }, ({ session, now, people }) => ({
     ticket: issueTicket(session, now, people.secrets),

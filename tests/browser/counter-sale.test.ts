@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { receiptNote } from '../../public/shared/receipt-number.ts';
 import type { Answer } from '../server/harness.ts';
 import { type Shop, test } from './harness.ts';
 
@@ -99,8 +100,8 @@ test('a bill is priced while the device book still opens, and sold once that is 
 
 test('a counter sale is priced, stored, printed and sent, and reaches another device', async ({ shop }) => {
   await stockShop(shop);
-  const office = await openCounter(shop);
   const till = await openCounter(shop);
+  const office = await openCounter(shop);
   await ringUp(till);
   await till.locator('#posTender').fill('2000');
   await till.keyboard.press('Control+Enter');
@@ -464,7 +465,7 @@ test('two tills that sell in the same moments never give one receipt number twic
     await till.keyboard.press('Escape');
   }
   const receipts = async () => (await shop.owner.get('/sales')).map(({ notes }: Answer) => notes).sort();
-  await expect.poll(receipts, UPLOAD).toEqual([1043, 1044, 1045, 1046].map((number) => `Receipt INV-${number}`));
+  await expect.poll(receipts, UPLOAD).toEqual(['INV-1043', 'INV-1044', 'INVB-1043', 'INVB-1044'].map(receiptNote));
 });
 
 test('a sale of what others had sold already says so, and the till knows what is left', async ({ shop }) => {

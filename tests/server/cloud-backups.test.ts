@@ -2,6 +2,7 @@ import { expect } from 'vitest';
 import { parseCSV } from '../../public/services/files/shell-csv.ts';
 import { CUSTOMERS, findHeadings, GOODS, SUPPLIERS } from '../../public/services/imports/list-headings.ts';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
+import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 
@@ -46,6 +47,27 @@ test('with daily backups on, the server keeps one with the first call of each da
   const { backups } = await owner.get('/backup/history');
   const daily = await owner.get(`/cloud-backups/${backups[1].id}`);
   expect(JSON.stringify(daily.data.parties)).toContain('Ali');
+});
+
+test('the owner reads on how many days the daily backup has failed, until one is kept', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.put('/settings', { auto_backup: '1' });
+  const missed = async (list: string) => (await owner.get(list)).missed_days;
+  expect(await missed('/backup/history')).toBe(0);
+  const path = await server.bookOf(owner);
+  const alter = (sql: string) =>
+    server.restart(async () => {
+      const book = openSqlite(path);
+      book.exec(sql);
+      book.close();
+    });
+  await alter(`CREATE TRIGGER full BEFORE INSERT ON server_cloud_backups BEGIN SELECT RAISE(ABORT, 'no room'); END`);
+  for (const days of [1, 2]) {
+    await expect.poll(() => missed('/backup/history')).toBe(days);
+    server.pass({ days: 1 });
+  }
+  await alter('DROP TRIGGER full');
+  await expect.poll(() => missed('/cloud-backups')).toBe(0);
 });
 
 test('lists leave for a spreadsheet as they are, and when they come back nobody owes more', async ({ server }) => {

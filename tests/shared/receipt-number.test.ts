@@ -1,9 +1,15 @@
 import { expect, test } from 'vitest';
-import { receiptNote, receiptNumberIn } from '../../public/shared/receipt-number.ts';
+import { receiptNote, receiptNumberIn, seriesOf } from '../../public/shared/receipt-number.ts';
 
 test('an invoice bears the number of the till, never a word that somebody noted on it', () => {
   expect(receiptNumberIn(receiptNote('INV-1043'))).toBe('INV-1043');
   for (const note of ['Receipt attached', 'Receipt 4512', 'Receipt INV-1043 lost', null]) {
     expect(receiptNumberIn(note)).toBeUndefined();
   }
+});
+
+test('each till has a series of its own, and its numbers are known as those of receipts', () => {
+  const series = [0, 1, 2, 26, 27, 28, 703].map((till) => seriesOf('INV', till));
+  expect(series).toEqual(['INV', 'INV', 'INVB', 'INVZ', 'INVAA', 'INVAB', 'INVAAA']);
+  expect(receiptNumberIn(receiptNote('INVAB-1043'))).toBe('INVAB-1043');
 });

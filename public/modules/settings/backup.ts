@@ -9,7 +9,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import { asSent, isFilledText, must, readRows, recordOf } from '../../services/answers/answer-reading.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { withProgress } from '../../services/imports/backup-progress.ts';
-import { fetchBackup } from '../../services/imports/restore-backup.ts';
+import { DAILY_FAILED, fetchBackup, missedDaysIn } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
 import { BACKUP_LIMITS, KEPT_BACKUPS } from '../../shared/backup-limits.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -87,7 +87,7 @@ export const backupCard: SettingsCard = {
           },
           restore: () => picker.click(),
           kept(id) {
-            const made = history?.find((backup) => backup.id === id)?.created_at ?? today();
+            const made = history?.backups.find((backup) => backup.id === id)?.created_at ?? today();
             return saveBackup(page, `/api/cloud-backups/${encodeURIComponent(id)}`, made.slice(0, 10));
           },
           ...Object.fromEntries(
@@ -169,9 +169,15 @@ const readKept = recordOf(
 );
 type KeptBackup = ReturnType<typeof readKept>;
 
-function keptBackups(answer: unknown): KeptBackup[] {
+interface History {
+  readonly backups: readonly KeptBackup[];
+  readonly hasFailed: boolean;
+}
+
+function keptBackups(answer: unknown): History {
   const { backups } = validators.requiredObject(answer, 'GET /backup/history', ['backups']);
-  return readRows(validators.requiredArray(backups, 'GET /backup/history.backups'), readKept);
+  const rows = readRows(validators.requiredArray(backups, 'GET /backup/history.backups'), readKept);
+  return { backups: rows, hasFailed: missedDaysIn(answer) > 0 };
 }
 
 const OWN_FILES = 'Some backups are incomplete. A file that you saved in those days may be, too: save a new one.';
@@ -195,11 +201,12 @@ const historyTable = recordTable<KeptBackup>('Backup history', [
   },
 ]);
 
-function drawHistory(host: HTMLElement, history: readonly KeptBackup[] | undefined): void {
+function drawHistory(host: HTMLElement, { backups, hasFailed }: History = { backups: [], hasFailed: false }): void {
   host.replaceChildren();
-  if (history?.length) historyTable.draw(host, { rows: history });
+  if (backups.length > 0) historyTable.draw(host, { rows: backups });
   else host.innerHTML = ui.empty({ icon: 'archive', title: 'No backups yet.' });
-  if (history?.some(({ is_whole }) => is_whole === false)) {
-    host.insertAdjacentHTML('afterbegin', html`<p class="note">${inMarkup(OWN_FILES)}</p>`);
-  }
+  const note = (text: string) =>
+    host.insertAdjacentHTML('afterbegin', html`<p class="note" role="status">${inMarkup(text)}</p>`);
+  if (backups.some(({ is_whole }) => is_whole === false)) note(OWN_FILES);
+  if (hasFailed) note(DAILY_FAILED);
 }

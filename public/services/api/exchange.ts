@@ -9,7 +9,8 @@ import { isHostedAccess } from '../../shared/offline-access.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { storeOpenSale } from '../../shared/sale-draft.ts';
-import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
+import { localKeys, ownedKeys, sessionKeys } from '../../shared/storage-keys.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { endsKeptAccess } from '../session/ended-access.ts';
 import { apiPath } from '../session/uploader/transport.ts';
 import { endAfterWrites } from '../session/writes-first.ts';
@@ -96,7 +97,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
 
   async function sendToServer(call: Call, transport: { retryCount: number; concurrentRequests: number }) {
     const { path, method, options } = call;
-    const isSale = method === 'POST' && routeOf(path) === '/sales';
+    const isSale = savesSale(path, method);
     const isSalesRead = method === 'GET' && !options.serverOnly && !isHostedAccess() && isOfflineSalesReadPath(path);
     if (isSale) globalThis.__PERF_LOGS__?.recordInvoiceStage('api-send');
     const url = apiPath(path);
@@ -132,11 +133,22 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     return answered;
   }
 
-  function headersOf(path: string, { headers }: RequestOptions): Record<string, string> {
+  const numbersKey = () => ownedKeys.documentNumbers(globalThis.ZarlenTenantSession?.context()?.tenantId ?? '');
+  const numbers = () => fieldsOf(storage.local.readJson(numbersKey()));
+
+  /** By the last number of a sale, the server knows when its books were put back to a day before it. */
+  function noteInvoice(sale: unknown): void {
+    const { invoice_no } = fieldsOf(sale);
+    if (invoice_no) storage.local.write(numbersKey(), JSON.stringify({ ...numbers(), sale: invoice_no }));
+  }
+
+  function headersOf(path: string, { headers, method }: RequestOptions): Record<string, string> {
     const token = globalThis.__ZARLEN_API_TOKEN;
+    const { sale } = savesSale(path, method) ? numbers() : {};
     return {
       'Content-Type': 'application/json',
       ...headers,
+      ...(sale ? { 'X-Last-Invoice': String(sale) } : {}),
       ...(phone && { 'X-Client-Platform': phone.platform }),
       ...(token && { Authorization: `Bearer ${token}` }),
       ...(!ENTERS_ANY_BUSINESS.has(routeOf(path)) && expectedOwner(globalThis.ZarlenTenantSession?.context())),
@@ -174,6 +186,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
         },
       );
     }
+    if (savesSale(path, method)) noteInvoice(data);
     await learn(call, data);
     if (heldForApproval(data)) throw approvalRequired(data);
     noteAccess(true);
@@ -222,6 +235,8 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
 
   return { requestOnce, endedSession: (error) => currentAuthFailures.has(error), setApiToken };
 }
+
+const savesSale = (path: string, method?: string) => method === 'POST' && routeOf(path) === '/sales';
 
 /** Gives a check that fails once the person, the business or the sign-in is another one. */
 export function captureOwner(): () => void {

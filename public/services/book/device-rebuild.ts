@@ -10,7 +10,6 @@ import type { OpeningBooks } from '../../shared/opening-books.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
 import type { SyncMarks } from '../../shared/shell-records.ts';
-import { ownedKeys } from '../../shared/storage-keys.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import type { Vault } from '../../shared/vault.ts';
 import { discardDeviceBook, oldDeviceBook, openDeviceBook, pullToHead } from './device-rebuild/device-book.ts';
@@ -267,34 +266,15 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
   /** Gives what needn't be entered again. */
   async function tellNumbers(book = globalThis.ZarlenDB?.db ?? null): Promise<readonly unknown[]> {
     const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    const { ZarlenUploader: uploader, ZarlenOpeningBooks: shell } = globalThis;
+    const { ZarlenUploader: uploader } = globalThis;
     if (!tenantId || !uploader || !book) return [];
-    const key = ownedKeys.documentNumbers(tenantId);
-    const given = () => numbersIn(platform.storage.local.readJson(key));
-    const own = highest(numbersIn(shell?.snapshot?.().seq), given());
-    const numbers = highest(lastNumbersIn(book.getLocalDatabase().raw()), own);
+    const numbers = lastNumbersIn(book.getLocalDatabase().raw());
     const answer = await uploader.post('/sync/after-restore', { numbers });
-    const { numbers: told, entered } = isRecord(answer) ? answer : {};
-    const known = numbersIn(told);
-    const ofTills = Object.fromEntries(Object.keys(own).map((kind) => [kind, known[kind] ?? 0]));
-    platform.storage.local.write(key, JSON.stringify(highest(given(), ofTills)));
-    return Array.isArray(entered) ? entered : [];
+    return isRecord(answer) && Array.isArray(answer.entered) ? answer.entered : [];
   }
 
   return { run, tellNumbers: async () => void (await tellNumbers()), keptRecords: quarantine.list, verify: proofs };
 }
-
-const numbersIn = (value: unknown): Record<string, number> =>
-  Object.fromEntries(
-    Object.entries(isRecord(value) ? value : {}).flatMap(([series, last]) =>
-      Number.isSafeInteger(last) && Number(last) >= 0 && Number(last) < 1e9 ? [[series, Number(last)]] : [],
-    ),
-  );
-
-const highest = (one: Record<string, number>, other: Record<string, number>): Record<string, number> => ({
-  ...one,
-  ...Object.fromEntries(Object.entries(other).map(([series, last]) => [series, Math.max(last, one[series] ?? 0)])),
-});
 
 export const installDeviceRebuild = (platform: Platform) =>
   publish('ZarlenDeviceRebuild', createDeviceRebuild(platform));

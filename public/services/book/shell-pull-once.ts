@@ -14,13 +14,12 @@ import { linesOf } from '../../shared/pull-book/lines-of.ts';
 import { type ListsState, readListsState, takeLists } from '../../shared/pull-book/ready-lists.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
-import type { DocumentCounters, PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
+import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 
 interface PullNeeds {
   readonly D: ShellBook;
   readonly PULL_STATE: PullState;
-  readonly SEQ: Pick<DocumentCounters, 'inv'>;
   readonly STORE_STATE: StoreState;
   bookIsEmpty(): boolean;
   clearedDeliberately(): boolean;
@@ -61,7 +60,6 @@ declare module '../../shared/shell-records.ts' {
 const USES = {
   D: true,
   PULL_STATE: true,
-  SEQ: true,
   STORE_STATE: true,
   bookIsEmpty: true,
   clearedDeliberately: true,
@@ -165,13 +163,7 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 
 /** A shop sells before the download has come to its last item. What fails here costs nothing but time. */
 export async function takeFirstGoods(
-  {
-    D,
-    SEQ,
-    keepBillItems,
-    redrawPage,
-    unsavedRows,
-  }: Pick<PullNeeds, 'D' | 'SEQ' | 'keepBillItems' | 'redrawPage' | 'unsavedRows'>,
+  { D, keepBillItems, redrawPage, unsavedRows }: Pick<PullNeeds, 'D' | 'keepBillItems' | 'redrawPage' | 'unsavedRows'>,
   clock: Platform['clock'],
   isCurrent: () => boolean,
 ): Promise<boolean> {
@@ -180,7 +172,6 @@ export async function takeFirstGoods(
     if (!goods) return false;
     // To enter the shell takes long enough for a tap to wait.
     await nextTurn();
-    if (isCurrent()) SEQ.inv = Math.max(SEQ.inv || 0, goods.lastReceipt);
     let taken = 0;
     let began = clock.elapsed();
     for await (const products of goods.portions) {

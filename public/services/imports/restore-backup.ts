@@ -25,6 +25,12 @@ export interface BackupHead {
   readonly isWhole: boolean;
 }
 
+/** On how many days the server's daily backup has failed since the last one that it keeps, by its list of them. */
+export const missedDaysIn = (answer: unknown): number => Number(isRecord(answer) && answer.missed_days) || 0;
+
+export const DAILY_FAILED =
+  'The last daily backup failed. Save one now. If that fails too, whoever runs the server should look at its disk.';
+
 /** How many bytes of a backup say what it is. */
 const HEAD = 64 * 1024;
 

@@ -20,8 +20,6 @@ export interface StreamListener {
   /** The line stands. What happened before was not told on it. */
   opened(): void;
   changed(): void;
-  /** Another till has given a receipt this number. */
-  receiptGiven(number: number): void;
   /** Sales are taxed by other rules from now on. */
   taxChanged(): void;
   /** People have other rights, or the business other modules. */
@@ -142,9 +140,6 @@ export function createChangeStream(
     });
     line.addEventListener('change', () => {
       if (isCurrent(attempt)) listener.changed?.();
-    });
-    line.addEventListener('receipt', ({ data }) => {
-      if (isCurrent(attempt)) listener.receiptGiven?.(Number(data) || 0);
     });
     line.addEventListener('tax', () => {
       if (isCurrent(attempt)) listener.taxChanged?.();

@@ -15,8 +15,6 @@ export interface FirstGoods {
   readonly upto: number;
   /** Of the whole answer, in bytes. */
   readonly size: number;
-  /** The highest number on a receipt: this till may give the next one long before it has the sales. */
-  readonly lastReceipt: number;
   readonly categories: readonly Payload[];
   /** The names of a product's values, in their order. */
   readonly fields: readonly string[];
@@ -36,14 +34,13 @@ export async function readFirstGoods(file: unknown, tenantId: string | undefined
   const { value: head } = await lines.next();
   const answer: unknown = head?.endsWith('[') ? JSON.parse(`${head}]}`) : undefined;
   if (!isRecord(answer) || answer.tenant_id !== tenantId) return undefined;
-  const { data_epoch, upto, last_receipt, categories, fields } = answer;
+  const { data_epoch, upto, categories, fields } = answer;
   if (!Number.isSafeInteger(upto) || !Array.isArray(fields) || !isListOf(categories, isRecord)) return undefined;
   const portions = portionsOf(lines);
   return {
     epoch: Number(data_epoch ?? 0),
     upto: Number(upto),
     size: file.size,
-    lastReceipt: Number(last_receipt) || 0,
     categories,
     fields: fields.map(String),
     portions,

@@ -5,6 +5,7 @@ import { changedWith, closedAlong } from '../../../public/shared/fiscal-periods.
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
 import { majorText } from '../amounts.ts';
 import { settleAll } from '../stock/late-costs.ts';
 import { findPeriod, listPeriods, type Period, setStatus } from './periods.ts';
@@ -65,6 +66,25 @@ export function reopenPeriod(call: Call, id: string): void {
   const year = after.findLast(({ kind }) => kind === 'year');
   if (year) refuse(409, 'PERIOD_CLOSED', ['{period} is closed. Reopen it first.', { period: year.name }]);
   setStatus(call, id, 'open');
+}
+
+/**
+ * Earlier releases closed a period alone, and whoever posted before it changed its balances. What they left open there is closed now,
+ * unless somebody has reopened it since: then they know.
+ */
+export const closedBehind: Migration = {
+  id: '2027-01-02 periods before closed ones',
+  sql: `
+    UPDATE fiscal_periods AS p SET status = 'closed' WHERE status = 'open' AND EXISTS (
+      SELECT 1 FROM fiscal_periods later JOIN server_periods s ON s.id = later.id
+      WHERE later.tenant_id = p.tenant_id AND later.status <> 'open' AND later.start_date > p.end_date
+        AND (s.kind = 'year' OR NOT EXISTS (SELECT 1 FROM server_periods WHERE parent_id = p.id AND kind = 'month'))
+        AND ${lastChange('p.id', "= 'open'")} <= ${lastChange('later.id', "<> 'open'")})`,
+};
+
+function lastChange(id: string, status: string): string {
+  return `(SELECT COALESCE(MAX(seq), 0) FROM server_audit
+    WHERE entity_type = 'fiscal_period' AND entity_id = ${id} AND after_state ->> 'status' ${status})`;
 }
 
 function checkBooks(call: Call, { id, name, start, end }: Period): CloseCheck {

@@ -24,6 +24,7 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   'server_goods_texts',
   // Copies of the books.
   'server_cloud_backups',
+  'server_backups_due',
   // What devices were told; `raiseEpoch` tells them anew.
   'server_feed',
   // Who the business is, how it is set up, and who may do what.
@@ -40,6 +41,7 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   'server_command_reviews',
   'server_uploaders',
   'server_devices',
+  'server_tills',
 ]);
 
 /** The tables of the books, each after those that were made before it. */

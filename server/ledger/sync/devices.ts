@@ -1,3 +1,4 @@
+import { receiptNote } from '../../../public/shared/receipt-number.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 
@@ -7,6 +8,22 @@ export function claimUploader({ book, session }: Call, deviceId: string): void {
   const owner = book.get('SELECT person_id FROM server_uploaders WHERE device_id = ?', [deviceId]);
   if (owner?.person_id === session.personId) return;
   refuse(403, 'DEVICE_OWNED_BY_ANOTHER_USER', 'This device uploads for somebody else.');
+}
+
+/**
+ * Which till of the business a device is: it numbers its receipts without a connection, in a series of its own. One that `was` a
+ * certain till stays it, unless another has become that since the books were put back to an earlier day. The first series is for
+ * the till that has begun it, where a release has counted without this.
+ */
+export function tillOf({ book }: Pick<Call, 'book'>, device: string, was: number): number {
+  book.run(
+    `INSERT INTO server_tills (device_id, number)
+     SELECT ?1, CASE WHEN ?2 > 0 AND NOT EXISTS (SELECT 1 FROM server_tills WHERE number = ?2) THEN ?2
+       ELSE 1 + COALESCE(MAX(number), EXISTS (SELECT 1 FROM sales WHERE notes GLOB ?3)) END
+     FROM server_tills WHERE true ON CONFLICT (device_id) DO NOTHING`,
+    [device, was, `${receiptNote('INV-')}[0-9]*`],
+  );
+  return Number(book.get('SELECT number FROM server_tills WHERE device_id = ?', [device])?.number);
 }
 
 export interface DeviceDetails {

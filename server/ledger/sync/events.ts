@@ -74,7 +74,7 @@ function openLine({ tenantId }: Listener, holds: () => boolean, close: () => voi
     const isHeld = holds();
     for (const stream of streams) isHeld ? stream.write(words) : end(stream);
   };
-  const stop = listen(tenantId, (news, _, number) => say(`event: ${news}\ndata: ${number ?? '{}'}\n\n`));
+  const stop = listen(tenantId, (news) => say(`event: ${news}\ndata: {}\n\n`));
   const pulse = setInterval(() => say(SIGN_OF_LIFE), SIGN_OF_LIFE_MS).unref();
   const end = (stream: PassThrough) => {
     stream.end();

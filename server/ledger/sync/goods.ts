@@ -1,8 +1,6 @@
 import { ofItemTexts } from '../../../packages/shared/item-fields.ts';
-import { lastReceiptIn } from '../../../public/shared/receipt-number.ts';
 import { endingWith, WrittenJson } from '../../http/json.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
-import { lastNumbers } from '../posting.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { dataEpoch } from './epoch.ts';
 
@@ -28,9 +26,6 @@ const FIELDS = {
 
 /** How many products stand on a line: a phone reads it without letting a tap wait. */
 const IN_LINE = 250;
-
-/** The highest receipt number is looked for in so many of the latest sales. Most may have no receipt, and all would take long. */
-const SALES_LOOKED_AT = 20_000;
 
 /** What lies at a place: to add up the movements of five years would take longer than all the rest. */
 const HELD = 'SELECT product_id, SUM(qty_scaled) AS here FROM stock_sums WHERE warehouse_id = ?2 GROUP BY product_id';
@@ -65,7 +60,6 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     tenant_id: tenant.id,
     data_epoch: dataEpoch(call),
     upto: headOf(call),
-    last_receipt: Math.max(lastReceiptIn(book, SALES_LOOKED_AT), lastNumbers(call).inv ?? 0),
     categories,
     fields: Object.keys(FIELDS),
   };

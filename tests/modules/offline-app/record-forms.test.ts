@@ -393,11 +393,3 @@ test('an account that moves to another code while its form is open stays the one
   expect(said()).toBe('1030 updated');
   expect(shell.D.accounts.map(({ c, n }) => `${c} ${n}`)).toEqual(['1030 Loan to driver', '1020 Safe']);
 });
-
-test('no two payments have one number, also where the browser has forgotten its own', () => {
-  const { shell } = open();
-  const paid = (dir: number) => ({ no: 'REC-1', dir });
-  shell.D.payments = [paid(1), paid(-1), paid(1)];
-  const numbers = [shell.nextNo('rcpt', 'RCT'), shell.nextNo('rcpt', 'RCT'), shell.nextNo('pay', 'PAY')];
-  expect(numbers).toEqual(['RCT-908', 'RCT-909', 'PAY-320']);
-});

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { periodsOf } from '../../../public/shared/fiscal-periods.ts';
+import { openSqlite } from '../../../server/sqlite.ts';
 import { type Answer, type Client, test } from '../harness.ts';
 import { proved } from '../proved.ts';
 import { device, openShop } from './device.ts';
@@ -400,6 +401,30 @@ test('what lies before closed books is closed with them, and opened from the lat
   await change(year.name, 'reopen');
   await change(before.name, 'reopen');
   await expectOpen({ '2023-01-01': true, '2025-08-02': false });
+});
+
+test('months that an earlier release has left open before a closed one are closed with the update, but none that somebody reopened', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const periods = async (): Promise<Answer[]> => owner.get('/fiscal-periods');
+  const change = async (name: string, step: string) => {
+    const found = (await periods()).find((period) => period.name === name);
+    await owner.post(`/fiscal-periods/${found?.id}/${step}`, step === 'reopen' ? { reason: 'A late bill' } : {});
+  };
+  await change('October 2025', 'close');
+  await change('August 2025', 'reopen');
+  const path = await server.bookOf(owner);
+  await server.restart(async () => {
+    const book = openSqlite(path);
+    book.run("UPDATE fiscal_periods SET status = 'open' WHERE name IN ('July 2025', 'September 2025')");
+    book.run("DELETE FROM server_migrations WHERE id = '2027-01-02 periods before closed ones'");
+    book.close();
+  });
+  const open = (await periods()).filter(({ status }) => status === 'open').map(({ name }) => name);
+  expect(open.slice(0, 3)).toEqual([year.name, 'August 2025', 'November 2025']);
 });
 
 test('a month is closed also once the tax of its sales goes to another account', async ({ server }) => {

@@ -106,6 +106,42 @@ test('books that were put back begin a new life, whether the first device that c
   }
 });
 
+test('each till numbers its receipts in a series of its own, also after the server’s files were put back to a day before it', async () => {
+  const shop = async () => {
+    const owner = await server.signUp();
+    return {
+      owner,
+      ask: async (id: string, number = 0) => (await owner.post('/sync/handshake', { till: { id, number } })).till,
+    };
+  };
+  const { ask } = await shop();
+  expect([await ask('counter'), await ask('phone'), await ask('counter'), await ask('phone', 2)]).toEqual([1, 2, 1, 2]);
+
+  // These books know none of the tills. Somebody new came before one that had the same series.
+  const back = await shop();
+  expect([await back.ask('phone', 2), await back.ask('new'), await back.ask('office', 3)]).toEqual([2, 3, 4]);
+
+  // An earlier release has numbered the receipts of all tills in one series: the till that knows it goes on with it.
+  const old = await shop();
+  const { sale, till } = await openShop(old.owner);
+  await till.do(['sale', { ...sale('1'), notes: 'Receipt INV-5000' }]);
+  expect([await old.ask('new'), await old.ask('counter', 1)]).toEqual([2, 1]);
+});
+
+test('a till that knows a later sale than the books shows that they were put back, and no number comes again', async () => {
+  const owner = await server.signUp();
+  const { rice } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
+  const sell = async (last?: string) =>
+    (await owner.post('/sales', { items }, last ? { 'X-Last-Invoice': last } : {})).invoice_no;
+  const numbers: string[] = [];
+  for (const last of [undefined, 'INV-000001', 'SHP-000070', 'INV-000050', 'INV-000060', undefined, 'INV-999999']) {
+    numbers.push(await sell(last));
+  }
+  const expected = [1, 2, 3, 1051, 1052, 1053, 1054].map((number) => `INV-${String(number).padStart(6, '0')}`);
+  expect(numbers).toEqual(expected);
+});
+
 test('a voided sale leaves nothing but its trace, and its payment becomes credit', async () => {
   const owner = await server.signUp();
   const { till, sale, buyer } = await openShop(owner);
@@ -150,9 +186,6 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await reader?.read())?.value).toBe('event: alive\ndata: {}\n\n');
   await till.do(['sale', sale('1')]);
   expect((await reader?.read())?.value).toContain('event: change\n');
-  // The other tills go on from it long before they have its sale.
-  await owner.post('/sync/receipts', { last: 1_044 });
-  expect((await reader?.read())?.value).toBe('event: receipt\ndata: 1044\n\n');
   // No change of the feed tells it, and an open till goes by it.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-03-10' });
   expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');

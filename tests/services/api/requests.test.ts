@@ -187,6 +187,13 @@ describe('whose answer it is', () => {
   });
 });
 
+test('each sale names the last one that this browser saved in the business', async ({ page }) => {
+  page.network.answer('POST /api/sales', { body: { id: 's1', invoice_no: 'INV-000007' } });
+  for (let again = 0; again < 2; again += 1) await page.client.postToServer('/sales', {});
+  const named = page.network.requests.map(({ headers }) => headers.get('x-last-invoice'));
+  expect(named).toEqual([null, 'INV-000007']);
+});
+
 test('who signs in in another tab while a sale is under way ends no session here', async ({ page }) => {
   const heard = page.hear('zarlen:session-cleared', 'zarlen:session-taken');
   const answers = [

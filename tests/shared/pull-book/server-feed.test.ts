@@ -207,14 +207,13 @@ test('a till has its goods as they are now, whatever the feed still tells of the
   const [{ id: supplier_id }]: Answer[] = await owner.get('/suppliers');
   const items = [{ product_id: id, qty: '1', unit_cost: '70' }];
   await owner.post('/purchases', { supplier_id, due_date: '2026-04-09', items });
-  await owner.post('/sales', { notes: 'Receipt INV-5000', items: [{ product_id: id, qty: '1', unit_price: '175' }] });
+  await owner.post('/sales', { items: [{ product_id: id, qty: '1', unit_price: '175' }] });
 
   const { tenant_id: tenantId } = await owner.get('/auth/me');
   const file = await goodsFile(owner);
   const goods = await readFirstGoods(file, tenantId);
   expect(await readFirstGoods(file, 'another-shop')).toBeUndefined();
   if (!goods) throw new Error('The server gave no goods');
-  expect(goods.lastReceipt).toBe(5_000);
   // Sold elsewhere before the download begins.
   await owner.post('/sales', { items: [{ product_id: id, qty: '5', unit_price: '175' }] });
 

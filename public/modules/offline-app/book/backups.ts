@@ -2,7 +2,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { withProgress } from '../../../services/imports/backup-progress.ts';
-import { fetchBackup } from '../../../services/imports/restore-backup.ts';
+import { DAILY_FAILED, fetchBackup, missedDaysIn } from '../../../services/imports/restore-backup.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -72,15 +72,13 @@ export function installBackups(shell: Shell): BackupFunctions {
       if (!Array.isArray(backups)) throw new Error(say('Backup list is incomplete'));
       // The newest comes first.
       const latest = backups.filter(isRecord).find(({ expired }) => !expired);
-      tell(
-        status,
-        latest
-          ? [
-              'Latest cloud backup: {when} · {rows} rows',
-              { when: momentText(String(latest.created_at)), rows: rowsOf(latest) },
-            ]
-          : 'No current cloud backup is stored',
-      );
+      const last: Phrase = latest
+        ? [
+            'Latest cloud backup: {when} · {rows} rows',
+            { when: momentText(String(latest.created_at)), rows: rowsOf(latest) },
+          ]
+        : 'No current cloud backup is stored';
+      tell(status, ...(missedDaysIn(answer) > 0 ? [DAILY_FAILED] : []), last);
       if (button) button.disabled = false;
     } catch (error) {
       if (isCurrent()) tell(status, failed('Could not check backups: {reason}', error));

@@ -69,7 +69,7 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
       reading = own;
       void own
         .then(async () => {
-          for (const _ of receiptsAhead(shell)) if (!(await rest())) return;
+          for (const _ of receiptsAhead()) if (!(await rest())) return;
         })
         .catch(tell);
     },

@@ -12,8 +12,6 @@ import type {
 import { lookAhead, takeOverLook } from '../../../shared/unsent-documents.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
-import { countDocuments, isCounted, noteCounted } from './document-counts.ts';
-import { learnReceipts } from './last-receipt.ts';
 
 const SAVED_SETTINGS = [
   'biz',
@@ -44,8 +42,6 @@ export function takeSnapshot(shell: Shell, tenantId: string, saved_at: string): 
   const { D, S, SEQ, PULL_STATE } = shell;
   const data: BookSnapshot['data'] = {};
   for (const name of SAVED_LISTS) if (!copyUnread(D, name, data)) Object.assign(data, pick(D, [name]));
-  learnReceipts(shell);
-  countDocuments(shell);
   return {
     v: 1,
     tenantId,
@@ -54,7 +50,6 @@ export function takeSnapshot(shell: Shell, tenantId: string, saved_at: string): 
     tenant: S.tenant,
     settings: { ...pick(S, SAVED_SETTINGS), taxReviewBlocked: S.taxReviewBlocked === true },
     seq: { ...SEQ },
-    isCounted: isCounted(D),
     pull_cursor: PULL_STATE.bookCursor ?? null,
     data,
   };
@@ -77,7 +72,6 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
   for (const name of FOLDED) foldIn(D, name);
   remapAccountCodes(D, chart);
   Object.assign(SEQ, seq);
-  noteCounted(D, saved.isCounted === true);
   if (tenant) S.tenant = tenant;
   Object.assign(S, pick(settings ?? {}, READ_SETTINGS));
   PULL_STATE.bookCursor = typeof cursor === 'number' && cursor >= 0 ? cursor : null;

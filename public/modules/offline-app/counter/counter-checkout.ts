@@ -70,7 +70,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
 
   const isOnline = () => S.online && reachesServer(shell.platform);
   /** On a slow line the goods of a new page are there long before the business and the tax rules by which its book sells. */
-  const isComing = () => isOnline() && (checks.lackRules() || lacksBusiness());
+  const isComing = () => isOnline() && (checks.lackRules() || lacksBusiness() || !shell.hasSeries());
 
   /**
    * Completes the sale once the device book can post it. The goods are at the till before that is open, and on a new device
@@ -89,6 +89,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (isBookOpening() || isComing()) toast(BOOK_OPENING, SAID_UNTIL_OPEN_MS);
     // After failed attempts, the next one by itself may be a minute away.
     if (isOnline() && checks.lackRules()) attempt(() => shell.callIfThere('learnServerTaxRate'));
+    // The server answers with the epoch of its books, and with the till's own series.
+    if (isOnline() && !shell.hasSeries()) globalThis.ZarlenUploader?.serverEpoch().catch(() => {});
     while (isBookOpening() && isWanted()) await timers.wait(STEP_MS);
     const end = clock.elapsed() + LONGEST_WAIT_MS;
     while (isComing() && isWanted() && clock.elapsed() < end) await timers.wait(STEP_MS);

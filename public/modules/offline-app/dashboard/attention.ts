@@ -2,6 +2,7 @@ import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
+import { missedDaysIn } from '../../../services/imports/restore-backup.ts';
 import { type DueSums, readDueSums } from '../../../services/parties/due-sums.ts';
 import { type DueSchedules, readDueSchedules } from '../../../services/reports/due-schedules.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
@@ -35,6 +36,8 @@ interface Sources {
   readonly suppliers: Settled<DueSums>;
   readonly stock: Settled<readonly LowItem[]>;
   readonly schedules: Settled<DueSchedules>;
+  /** On how many days the daily backup has failed. */
+  readonly missedBackups: number;
 }
 
 interface Alert {
@@ -70,13 +73,16 @@ export function installAttention(shell: Shell): AttentionFunctions {
     async ask() {
       const get = async (path: string) => globalThis.ZarlenUploader?.get(path);
       const may = { billing: findsPage('recurringbilling'), expenses: findsPage('recurringexpenses') };
-      const [customers, suppliers, stock, schedules] = await Promise.all([
+      const keepsBackups = globalThis.ZarlenBusinessAccess?.may('GET', '/cloud-backups') === true;
+      const [customers, suppliers, stock, schedules, missedBackups] = await Promise.all([
         settled(() => readDueSums(get, S.cur, false)),
         settled(() => readDueSums(get, S.cur, true)),
         settled(async () => readLowStock(await get('/reports/lowstock'))),
         settled(() => readDueSchedules(get, shell.isoToday(), may)),
+        // Whoever can't ask for them now is told at the next visit.
+        keepsBackups ? get('/cloud-backups').then(missedDaysIn, () => 0) : 0,
       ]);
-      return { customers, suppliers, stock, schedules };
+      return { customers, suppliers, stock, schedules, missedBackups };
     },
     tell(outcome) {
       if (!outcome.ok) return;
@@ -250,7 +256,7 @@ const undatedOf = ({ customers, suppliers }: Sources): Alert[] =>
   ].filter((alert) => alert.count > 0);
 
 /** The lines of the sources that have something to say. */
-function alertsOf({ customers, suppliers, stock, schedules }: Sources): Alert[] {
+function alertsOf({ customers, suppliers, stock, schedules, missedBackups }: Sources): Alert[] {
   const { billing, expenses } = schedules.ok ? schedules.value : { billing: 0, expenses: 0 };
   return [
     counted(count(customers, 'overdue'), ['overdue customer', 'overdue customers'], 'collections'),
@@ -263,6 +269,7 @@ function alertsOf({ customers, suppliers, stock, schedules }: Sources): Alert[] 
       'recurringbilling',
     ),
     counted(expenses, ['recurring expense to be entered', 'recurring expenses to be entered'], 'recurringexpenses'),
+    counted(missedBackups, ['day without a daily backup', 'days without a daily backup'], 'sync'),
   ].filter((alert) => alert.count > 0);
 }
 

@@ -2,16 +2,18 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { plainly } from '../../../shared/reason-of.ts';
+import { seriesOf, tillIn } from '../../../shared/receipt-number.ts';
 import type { DocumentCounters } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
-import { countDocuments } from '../book/document-counts.ts';
 import { lastReceipt } from '../book/last-receipt.ts';
 import type { Shell } from '../context.ts';
 
 /** Documents that only this device has so far: their numbers, and what is said of them. */
 export interface LocalDocumentFunctions {
-  /** The next provisional number of a kind: "INV-1043". It is used up, whatever becomes of the document. */
+  /** The next number of a kind in the series of this till: "INV-1043". It is used up, whatever becomes of the document. */
   nextNo(kind: keyof DocumentCounters, prefix: string): string;
+  /** Whether this till has a series of its own. A new one gets it from the server, together with its first goods. */
+  hasSeries(): boolean;
   /**
    * The end of a sentence about a document that still has to be sent: whether this device keeps it, or this page alone.
    * `kept` takes the place of the usual words where it does.
@@ -61,16 +63,6 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { SEQ } = shell;
   const { local } = shell.platform.storage;
 
-  /**
-   * Other devices count too, and a browser that keeps no book begins anew each time. Two receipts should not have one number:
-   * that of a sale goes with it, and of the others each has taken one.
-   */
-  function lastNumber(kind: keyof DocumentCounters): number {
-    if (kind === 'inv') return lastReceipt(shell);
-    countDocuments(shell, true);
-    return SEQ[kind] || 0;
-  }
-
   /** A receipt may be in a customer's hands whose sale this browser kept only while its page was open. */
   function givenNumbers(): Record<string, unknown> {
     const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
@@ -82,13 +74,15 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
     meaning ? `${say(meaning)} (${reason})` : say(plainly(reason) || 'the books on this device aren’t open yet');
 
   return {
+    hasSeries: () => tillIn(givenNumbers()) > 0,
     nextNo(kind, prefix) {
       const given = givenNumbers();
-      SEQ[kind] = Math.max(Number(given[kind]) || 0, lastNumber(kind)) + 1;
+      const series = seriesOf(prefix, tillIn(given));
+      const last = kind === 'inv' ? lastReceipt(series) : 0;
+      SEQ[kind] = Math.max(Number(given[kind]) || 0, SEQ[kind] || 0, last) + 1;
       const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
       if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify({ ...given, [kind]: SEQ[kind] }));
-      if (kind === 'inv') shell.callIfThere('tellReceipt', SEQ.inv);
-      return `${prefix}-${SEQ[kind]}`;
+      return `${series}-${SEQ[kind]}`;
     },
     savedHere(kept = 'saved on this phone, waiting to upload') {
       return ` · ${say(isKeptByPageOnly() ? KEEP_OPEN : kept)}`;

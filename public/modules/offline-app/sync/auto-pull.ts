@@ -11,9 +11,8 @@ export interface AutoPull {
   pullInPause(): Promise<void>;
   openLine(): void;
   closeLine(): void;
-  /** See the shell's functions of these names. */
+  /** See `untilNews` of the shell. */
   untilNews(): () => boolean;
-  tellReceipt(number: number): void;
 }
 
 /** How often the server is asked when its line can't be held open. */
@@ -26,7 +25,7 @@ export function pullByItself(
   pullNow: () => Promise<number>,
   Line: typeof EventSource | undefined,
 ): AutoPull {
-  const { S, SEQ, PULL_STATE, platform, callIfThere } = shell;
+  const { S, PULL_STATE, platform, callIfThere } = shell;
   const { clock, page, timers } = platform;
   let isStarted = false;
   /** Somebody has just signed in: what their first page shows of the server is as new as the line. */
@@ -44,18 +43,6 @@ export function pullByItself(
   function tellOfChange(): void {
     send(page, 'zarlen:remote-change');
     if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
-  }
-
-  let receipt = 0;
-  let isTelling = false;
-  /** One request at a time: on a dead line, each would keep a connection from the sales. */
-  async function tellReceipts(): Promise<void> {
-    isTelling = true;
-    for (let told = 0; told !== receipt && stream.stands(); ) {
-      told = receipt;
-      await globalThis.ZarlenUploader?.post('/sync/receipts', { last: told }).catch(() => {});
-    }
-    isTelling = false;
   }
 
   /** Tax rules may have been changed on another device, and a till that stays open all day must sell by the new ones. */
@@ -80,9 +67,6 @@ export function pullByItself(
       if (!S.online) return;
       tellOfChange();
       void pullInPause();
-    },
-    receiptGiven(number) {
-      SEQ.inv = Math.max(SEQ.inv || 0, number);
     },
     taxChanged() {
       if (!S.online) return;
@@ -122,10 +106,6 @@ export function pullByItself(
     pullInPause,
     openLine: stream.open,
     closeLine: stream.close,
-    tellReceipt(number) {
-      receipt = number;
-      if (!isTelling) void tellReceipts();
-    },
     untilNews() {
       const wasHeard = stream.stands();
       const version = shell.bookVersion();

@@ -38,8 +38,6 @@ export interface PullFunctions {
    * is for a minute at most, and only while changes are heard of and there are none, here or elsewhere.
    */
   untilNews(): () => boolean;
-  /** Tells the other tills which number a receipt has just got: its sale goes up in the next pause, and they may sell before. */
-  tellReceipt(number: number): void;
   /** A first download has all goods, and goes on with what happened to them. */
   firstGoodsCame(): void;
 }
@@ -153,7 +151,6 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     openSyncStream: byItself.openLine,
     closeSyncStream: byItself.closeLine,
     untilNews: byItself.untilNews,
-    tellReceipt: byItself.tellReceipt,
     firstGoodsCame() {
       if (task) task.hasGoods = true;
       hideGoodsIncomplete(shell);

@@ -66,7 +66,6 @@ async function takeReady(
 ) {
   const needs = {
     D,
-    SEQ: { inv: 0 },
     headHasActivity: accountInUse,
     keepBillItems: <Result>(change: () => Result): Result => change(),
     redrawPage() {},

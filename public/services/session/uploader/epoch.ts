@@ -5,7 +5,9 @@ import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts'
 import { send } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
-import { businessKeys } from '../../../shared/storage-keys.ts';
+import { tillIn } from '../../../shared/receipt-number.ts';
+import { businessKeys, localKeys, ownedKeys } from '../../../shared/storage-keys.ts';
+import { fieldsOf } from '../../answers/answer-reading.ts';
 import type { DeviceIds } from './device-ids.ts';
 import type { LiveSession } from './session.ts';
 import type { Transport } from './transport.ts';
@@ -149,12 +151,23 @@ export function createDataEpoch(
 
   async function askServer(): Promise<unknown> {
     const before = rebuilds;
+    const device = deviceId();
+    // One id for all people of this browser, who number their papers in one row.
+    const id = local.read(localKeys.uploadDevice);
+    const key = ownedKeys.documentNumbers(live.session?.tenantId ?? '');
+    const given = () => fieldsOf(local.readJson(key));
     const reply = await request('/api/sync/handshake', {
       method: 'POST',
-      body: { deviceId: deviceId(), clientVersion: CLIENT_VERSION },
+      body: {
+        deviceId: device,
+        clientVersion: CLIENT_VERSION,
+        ...(id && { till: { id, number: tillIn(given()) } }),
+      },
       timeoutMs: SYNC_DEADLINE_MS,
       repeats: true,
     });
+    const { till } = fieldsOf(reply);
+    if (till) local.write(key, JSON.stringify({ ...given(), till }));
     if (before === rebuilds) return reply;
     throw epochChanged('This device has begun to get its books anew.');
   }

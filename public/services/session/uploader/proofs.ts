@@ -1,8 +1,9 @@
+import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import type { Fields, SignInOptions } from '../../../shared/uploader.ts';
 import { fieldsOf } from '../../answers/answer-reading.ts';
 import type { Attempt } from './sessions.ts';
-import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
+import { type RequestOptions, SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 
 /** What a person shows to the server, to be let in. */
 export interface Proofs {
@@ -12,9 +13,30 @@ export interface Proofs {
   provePerson(email: string, password: string, attempt: Attempt, options: SignInOptions): Promise<Fields>;
 }
 
-export function createProofs({ request }: Transport): Proofs {
-  const prove = async (path: string, body: object) =>
-    fieldsOf(await request(path, { method: 'POST', body, auth: false, timeoutMs: SIGN_IN_DEADLINE_MS }));
+/** Longer than a password takes on a bad line. */
+const OVERTAKEN_MS = 6_000;
+/** By then the server has noticed that nobody waits for the first request. */
+const FORGOTTEN_MS = 250;
+
+export function createProofs({ timers }: Pick<Platform, 'timers'>, { request }: Transport): Proofs {
+  const prove = async (path: string, body: object, deadlines?: Pick<RequestOptions, 'beginsWithinMs' | 'timeoutMs'>) =>
+    fieldsOf(await request(path, { method: 'POST', body, auth: false, timeoutMs: SIGN_IN_DEADLINE_MS, ...deadlines }));
+
+  /**
+   * While robots try passwords from hundreds of places, the server takes the last to come first. Whoever was overtaken comes anew, and
+   * is the last.
+   */
+  async function provePassword(email: string, password: string, { verify }: Attempt): Promise<Fields> {
+    const login = ['/api/auth/login', { email, password }] as const;
+    try {
+      return await prove(...login, { beginsWithinMs: OVERTAKEN_MS });
+    } catch (error) {
+      if (codeOf(error) !== 'REQUEST_TIMEOUT') throw error;
+      await timers.wait(FORGOTTEN_MS);
+      verify();
+      return prove(...login, { timeoutMs: SIGN_IN_DEADLINE_MS - OVERTAKEN_MS - FORGOTTEN_MS });
+    }
+  }
 
   async function secondStep(token: unknown, { verify }: Attempt, { askCode }: SignInOptions) {
     if (!askCode) {
@@ -38,7 +60,7 @@ export function createProofs({ request }: Transport): Proofs {
   /** Only what refuses these requests is a wrong password; the server may refuse later ones for other reasons. */
   async function provePerson(email: string, password: string, attempt: Attempt, options: SignInOptions) {
     try {
-      const answer = await prove('/api/auth/login', { email, password });
+      const answer = await provePassword(email, password, attempt);
       attempt.verify();
       if (!answer.mfa_required) return answer;
       const proved = await secondStep(answer.mfa_token, attempt, options);
@@ -52,7 +74,7 @@ export function createProofs({ request }: Transport): Proofs {
     }
   }
 
-  return { prove, provePerson };
+  return { prove: (path, body) => prove(path, body), provePerson };
 }
 
 export const statusOf = (error: unknown) => (error instanceof ApiError && error.status) || 0;

@@ -17,7 +17,7 @@ import { nativeApiConfigurationError, type Transport } from './transport.ts';
 export type SignIn = Pick<Uploader, 'signIn' | 'signUp' | 'recoverWithCode' | 'switchShop'>;
 
 export function createSignIn(
-  platform: Pick<Platform, 'clock' | 'phone'>,
+  platform: Pick<Platform, 'clock' | 'phone' | 'timers'>,
   live: LiveSession,
   transport: Transport,
   publishIdentity: PublishIdentity,
@@ -25,7 +25,7 @@ export function createSignIn(
   signOut: SignOut,
 ): SignIn {
   const { clock } = platform;
-  const proofs = createProofs(transport);
+  const proofs = createProofs(platform, transport);
   const sessions = createSessions(platform, live, transport, { publishIdentity, epoch, signOut });
 
   return {

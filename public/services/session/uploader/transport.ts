@@ -70,7 +70,7 @@ const GIVEN_UP_MS = 30_000;
 const YIELDS_MS = 2_000;
 
 /** Posts that change neither books nor settings. */
-const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake|receipts)|auth\/choices)(\?|$)/;
+const CHANGES_NOTHING = /\/(sync\/(events\/ticket|handshake)|auth\/choices)(\?|$)/;
 
 export function createTransport(platform: Platform, live: LiveSession, hooks: TransportHooks): Transport {
   const { clock, network, page, phone } = platform;

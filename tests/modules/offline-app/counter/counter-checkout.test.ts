@@ -11,7 +11,7 @@ import { installConfirmCounterSaleStorage } from '../../../../public/services/sh
 import type { AuthorityResult } from '../../../../public/shared/authority-result.ts';
 import { putOff } from '../../../../public/shared/put-off.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
-import { businessKeys } from '../../../../public/shared/storage-keys.ts';
+import { businessKeys, ownedKeys } from '../../../../public/shared/storage-keys.ts';
 import { openCounter, rule } from '../counter.ts';
 
 afterEach(() => {
@@ -82,6 +82,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
     ],
   );
   till.S.taxLocationPolicy = [];
+  till.platform.storage.local.write(ownedKeys.documentNumbers('shop'), '{"till":1}');
   for (const { c } of till.D.items) till.addLine(c);
   till.type('#posTender', '1000');
   return {
@@ -405,21 +406,36 @@ test('a tax rate that comes between the press and the posting sells nothing at a
   expect(writeThroughSale).toHaveBeenCalledOnce();
 });
 
-test('the next customer begins as nobody, under a receipt number that no other till has given', async () => {
-  const { till, press } = openTill();
+test('the next customer begins as nobody, and gets a receipt of this till’s own series', async () => {
+  const { till, device, press } = openTill();
+  const numbers = ownedKeys.documentNumbers('shop');
+  till.platform.storage.local.write(numbers, '{"till":2,"inv":1050}');
   till.D.customers.push({ c: 'C1', n: 'Ahmed' });
-  till.D.invoices.push({ no: 'INV-000007', ref: 'INV-1050' });
   Object.assign(till.COUNTER_STATE, { cmode: 'credit', cust: 'C1' });
   await press();
-  expect(till.D.invoices[0]).toMatchObject({ no: 'INV-1051', ref: 'INV-1051' });
+  expect(till.D.invoices[0]).toMatchObject({ no: 'INVB-1051', ref: 'INVB-1051' });
   expect(till.COUNTER_STATE).toMatchObject({ cmode: 'walkin', cust: null, pay: 'cash', cart: [] });
 
-  till.D.invoices.push({ no: 'INV-000008', ref: 'INV-1060' }, { no: 'INV-000009', ref: 'INV-1055' });
-  expect([till.nextNo('inv', 'INV'), till.nextNo('inv', 'INV')]).toEqual(['INV-1061', 'INV-1062']);
-  // Other sales than those of a till have no receipt, and there may be thousands of them.
-  const others = Array.from({ length: 2_000 }, (_, at) => ({ no: `INV-${at}` }));
-  till.D.invoices = [...others, { no: 'INV-000010', ref: 'INV-1070' }, ...others.map((sale) => ({ ...sale }))];
-  expect(till.nextNo('inv', 'INV')).toBe('INV-1071');
+  // The browser lost its latest notes in a power cut, and the device book has the sale.
+  device.lastReceipt = 1060;
+  expect([till.nextNo('inv', 'INV'), till.nextNo('inv', 'INV')]).toEqual(['INVB-1061', 'INVB-1062']);
+});
+
+test('the first receipt of a new till waits until the server has told its series', async () => {
+  const { till, press } = openTill();
+  const numbers = ownedKeys.documentNumbers('shop');
+  till.platform.storage.local.write(numbers, '{}');
+  Object.assign(globalThis.ZarlenUploader ?? {}, {
+    forgetKeptReads() {},
+    async serverEpoch() {
+      await till.platform.timers.wait(900);
+      till.platform.storage.local.write(numbers, '{"till":3}');
+    },
+  });
+  await press();
+  expect(till.D.invoices).toEqual([]);
+  await till.platform.advance(1_000);
+  expect(till.D.invoices[0]).toMatchObject({ no: 'INVC-1043' });
 });
 
 test('a price that changes while the bill is open is told, and what was sold meanwhile is named', async () => {

@@ -153,15 +153,6 @@ test('a list that is cleared while a download waits for the line comes back whol
   expect(shell.D.customers).toHaveLength(5);
 });
 
-test('a new till goes on from the last receipt of the others, long before it has their sales', async () => {
-  const { shell, network } = puller;
-  const goods = { upto: 1, lastReceipt: 5_000, categories: [], fields: [], portions: [] };
-  vi.stubGlobal('ZarlenFirstGoods', { take: async () => goods, finish() {} });
-  network.answer('GET /api/sync/pull', feedOf([]));
-  await shell.pullNow();
-  expect(shell.SEQ.inv).toBe(5_000);
-});
-
 test('the pages say that a first download is not at its end, and offer to go on with one that stopped', async () => {
   const { shell, network, platform } = puller;
   shell.root.innerHTML = '<div id="p-pos"></div>';

@@ -52,6 +52,19 @@ test('a cashier gets the server’s pages, and no book', async () => {
   expect([page.openBook.mock.calls.length, page.enterHosted.mock.calls.length]).toEqual([0, 1]);
 });
 
+test('whoever was overtaken by robots comes anew, and a refusal is final', async () => {
+  const { network, platform, signIn, asked } = page;
+  const logins = () => asked().filter((request) => request === 'POST /api/auth/login').length;
+  network.answer('POST /api/auth/login', () => new Promise(() => {}), { body: { user: karim } });
+  const signingIn = signIn();
+  await platform.advance(7_000);
+  expect(await signingIn).toMatchObject({ userId: 'karim' });
+  expect(logins()).toBe(2);
+  network.answer('POST /api/auth/login', { status: 403, body: { error: 'Wrong' } });
+  await expect(signIn()).rejects.toThrow('not accepted');
+  expect(logins()).toBe(3);
+});
+
 test('wrong codes are asked for again until the server takes one', async () => {
   const { network, uploader } = page;
   network.answer('POST /api/auth/login', { body: { mfa_required: true, mfa_token: 'challenge' } });
