@@ -2,6 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import { afterWrites } from '../session/writes-first.ts';
 
 /**
  * What a page of the shell shows that only the server knows, such as a panel of the dashboard. How one is added:
@@ -11,7 +12,7 @@ import { onRelease } from '../../shared/release-events.ts';
  *  2. The section makes a `panelRead` and adds a function that calls its `now`; that one stands among the page's `asks`.
  *  3. After whatever may have changed the figures it calls `soon`. The server takes 60 report reads a minute from a person, and
  *     a till sells faster: so each panel asks at most every six seconds, and only while somebody can see it. Once after `now` it
- *     doesn't wait, if that answer is outdated.
+ *     doesn't wait, if that answer is outdated. It never asks during a write of this page, which comes first.
  *  4. `tell` is given what the server said, or why it said nothing: the panel shows either, and never a zero instead.
  */
 export interface PanelRead {
@@ -101,10 +102,15 @@ export function panelRead<Answer>(
       stopWaiting = undefined;
     }
     const wait = isOutdated ? 0 : Math.max(0, askedAt + REPORT_GAP_MS - clock.elapsed());
-    stopWaiting ??= timers.after(wait, () => {
-      stopWaiting = undefined;
-      if (isShown()) void read();
-    });
+    if (stopWaiting) return;
+    const own = timers.after(wait, () =>
+      afterWrites({ page, timers }, () => {
+        if (stopWaiting !== own) return;
+        stopWaiting = undefined;
+        if (isShown()) void read();
+      }),
+    );
+    stopWaiting = own;
   }
 
   function now(): Promise<void> {
