@@ -59,18 +59,13 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
       busy = true;
       try {
         if (method === 'POST') stampBody(path, body);
-        if (!reviewId) {
-          await beforePosting?.();
-          verify();
-          return await writePlainly(method, path, body, key);
-        }
+        if (!reviewId) return await writePlainly(method, path, body, key);
         const review = await confirm(reviewId, { method, path, body }, key, verify);
-        await beforePosting?.();
-        verify();
         const answer = await request(path, {
           method,
           body,
           serverOnly: true,
+          beforePosting,
           headers: { 'X-Command-Review-Id': review.id, 'Idempotency-Key': review.key },
         }).catch((error: unknown) => {
           // It waits for a manager: for the instruction that is a result.
@@ -91,7 +86,8 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
 
     function writePlainly(method: string, path: string, body: unknown, key?: string): Promise<unknown> {
       if (method !== 'POST') return request(path, { method, body, serverOnly: true, ...(key && keyed(key)) });
-      return key ? client.postOnceToServer(path, body, key) : client.postToServer(path, body);
+      const options = { beforePosting };
+      return key ? client.postOnceToServer(path, body, key, options) : client.postToServer(path, body, options);
     }
 
     async function confirm(given: string, reviewed: Reviewed, key: string | undefined, verify: () => void) {
