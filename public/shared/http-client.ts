@@ -19,6 +19,8 @@ export interface RequestOptions extends Omit<RequestInit, 'method' | 'body' | 'h
   offlineSale?: boolean;
   /** The person has said that the far-future date is right. */
   futureDateConfirmed?: boolean;
+  /** Runs when a write is kept on the device, before it is sent: from then on it may be in the books, and is lost with no page. */
+  beforePosting?: (() => Promise<unknown> | undefined) | undefined;
 }
 
 /** The calls of a form or dialog, whatever stands between it and the server. */
@@ -32,13 +34,11 @@ export interface Transport {
   del(path: string): Promise<unknown>;
 }
 
-export interface CommandReviewOptions {
+export interface CommandReviewOptions extends Pick<RequestOptions, 'beforePosting'> {
   /** What the instruction does, so that edited terms can be reviewed anew. */
   operation?: string | undefined;
   /** Where the instruction came from. */
   source?: string;
-  /** Runs when the server has seen the terms, before it is asked to post them: from then on they may be in the books. */
-  beforePosting?: (() => Promise<unknown> | undefined) | undefined;
 }
 
 /**

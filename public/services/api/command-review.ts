@@ -17,8 +17,9 @@ const keyed = (key: string) => ({ headers: { [KEY]: key } });
 const REVIEWS = '/ai-entry/commands/reviews';
 
 /**
- * The road of what an instruction led to. The server first sees the very request as a review that posts nothing, then
- * hears that the person confirmed it, and only then gets it, once, under the review's key.
+ * The road of what an instruction led to. The server hears that the person confirmed this very request, compares it with what it made
+ * of their words, and only then gets it, once, under the review's key. What they entered themselves has nothing to be compared with:
+ * it is sent at once, and they wait for one answer instead of three.
  */
 export function createCommandReviews({ network, page }: Platform, { client, request }: Collaborators) {
   const offline = () => !reachesServer({ network });
@@ -58,13 +59,13 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
       busy = true;
       try {
         if (method === 'POST') stampBody(path, body);
-        const review = await confirm({ method, path, body }, key, verify);
-        await beforePosting?.();
-        verify();
+        if (!reviewId) return await writePlainly(method, path, body, key);
+        const review = await confirm(reviewId, { method, path, body }, key, verify);
         const answer = await request(path, {
           method,
           body,
           serverOnly: true,
+          beforePosting,
           headers: { 'X-Command-Review-Id': review.id, 'Idempotency-Key': review.key },
         }).catch((error: unknown) => {
           // It waits for a manager: for the instruction that is a result.
@@ -85,11 +86,12 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
 
     function writePlainly(method: string, path: string, body: unknown, key?: string): Promise<unknown> {
       if (method !== 'POST') return request(path, { method, body, serverOnly: true, ...(key && keyed(key)) });
-      return key ? client.postOnceToServer(path, body, key) : client.postToServer(path, body);
+      const options = { beforePosting };
+      return key ? client.postOnceToServer(path, body, key, options) : client.postToServer(path, body, options);
     }
 
-    async function confirm(reviewed: Reviewed, key: string | undefined, verify: () => void) {
-      let id = reviewId ?? (await propose(reviewed, verify));
+    async function confirm(given: string, reviewed: Reviewed, key: string | undefined, verify: () => void) {
+      let id = given;
       const submission = () => ({ id, key: key || `command-${id}` });
       const ask = () =>
         request(`${REVIEWS}/${encodeURIComponent(id)}/confirm`, {

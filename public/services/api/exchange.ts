@@ -13,7 +13,7 @@ import { localKeys, ownedKeys, sessionKeys } from '../../shared/storage-keys.ts'
 import { fieldsOf } from '../answers/answer-reading.ts';
 import { endsKeptAccess } from '../session/ended-access.ts';
 import { apiPath } from '../session/uploader/transport.ts';
-import { endAfterWrites } from '../session/writes-first.ts';
+import { afterWrites } from '../session/writes-first.ts';
 import { captureApiRequestOwner } from './api-request-owner.ts';
 import { type Answered, createAttempts, isOfflineAnswer, isWrite } from './attempts.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
@@ -171,7 +171,7 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
       currentAuthFailures.add(refused);
       const owner = businessOwner();
       const isShutOut = endsKeptAccess(storage.local, data);
-      if (heldAuthority || isShutOut) endAfterWrites(platform, () => owner.holds() && endSession(true));
+      if (heldAuthority || isShutOut) afterWrites(platform, () => owner.holds() && endSession(true));
       else endSession(false);
       return routes.standIn(call, refused);
     }

@@ -59,7 +59,10 @@ export function createPipeline(page: PageTargets, mode: OfflineMode, exchange: E
       );
     }
     const saved = recovery.recoveryOptions(options);
-    const sendKept = ({ path: to, ...kept }: SubmissionRequest) => {
+    const verify = captureOwner();
+    const sendKept = async ({ path: to, ...kept }: SubmissionRequest) => {
+      await options.beforePosting?.();
+      verify();
       if (to === '/sales') globalThis.__PERF_LOGS__?.recordInvoiceStage('submission-intent-durable');
       return settle(to, { ...saved, ...kept, recoveryWrapped: true });
     };

@@ -1,6 +1,6 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { settleFailure, wasNotSent } from '../../shared/api-error.ts';
+import { ApiError, settleFailure, wasNotSent } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import { accountMeant } from '../../shared/own-codes.ts';
@@ -222,8 +222,9 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
   }
 
   function settle(error: unknown, wasUncertain: boolean): void {
-    // Who signs in again goes on with the very same entry.
-    const end = codeOf(error) === 'AUTH_REQUIRED' ? 'held' : settleFailure(error, wasUncertain);
+    // An ended session says nothing of an earlier sending, unless that is settled, too.
+    const isOpen = codeOf(error) === 'AUTH_REQUIRED' && !(error instanceof ApiError && error.settled);
+    const end = isOpen ? 'held' : settleFailure(error, wasUncertain);
     const next = end === 'held' ? 'uncertain' : end;
     if (next === 'refused') {
       packet = undefined;

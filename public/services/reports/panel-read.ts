@@ -2,6 +2,8 @@ import type { Platform } from '../../platform/platform.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import { afterWrites } from '../session/writes-first.ts';
+import { hearsChanges } from '../sync/change-stream.ts';
 
 /**
  * What a page of the shell shows that only the server knows, such as a panel of the dashboard. How one is added:
@@ -11,7 +13,7 @@ import { onRelease } from '../../shared/release-events.ts';
  *  2. The section makes a `panelRead` and adds a function that calls its `now`; that one stands among the page's `asks`.
  *  3. After whatever may have changed the figures it calls `soon`. The server takes 60 report reads a minute from a person, and
  *     a till sells faster: so each panel asks at most every six seconds, and only while somebody can see it. Once after `now` it
- *     doesn't wait, if that answer is outdated.
+ *     doesn't wait, if that answer is outdated. It never asks during a write of this page, which comes first.
  *  4. `tell` is given what the server said, or why it said nothing: the panel shows either, and never a zero instead.
  */
 export interface PanelRead {
@@ -28,6 +30,8 @@ export interface PanelNeeds<Answer> {
   isShown(): boolean;
   /** For whom and what the question is asked; an answer that comes too late for it is dropped, and asked for again. */
   owner?(): OwnerSnapshot;
+  /** That owner ends, too, with whatever changes on the server. While it holds, another question would bring the same answer. */
+  endsWithChanges?: true;
   ask(): Promise<Answer>;
   tell(outcome: Settled<Answer>): void;
 }
@@ -50,11 +54,12 @@ export async function settled<Answer>(ask: () => Promise<Answer>): Promise<Settl
 
 export function panelRead<Answer>(
   { clock, timers, page }: Pick<Platform, 'clock' | 'timers' | 'page'>,
-  { isShown, owner: ownerNow = businessOwner, ask, tell }: PanelNeeds<Answer>,
+  { isShown, owner: ownerNow = businessOwner, endsWithChanges, ask, tell }: PanelNeeds<Answer>,
 ): PanelRead {
   let flight: { owner: OwnerSnapshot; told: Promise<void> } | undefined;
   /** For whom and what the panel was asked last. */
   let asked: OwnerSnapshot | undefined;
+  let hasFailed = false;
   /** Somebody has just come, and what they were told may be outdated at once: the page hears of changes only a moment later. */
   let mayHurry = false;
   let askedAt = Number.NEGATIVE_INFINITY;
@@ -65,6 +70,7 @@ export function panelRead<Answer>(
     stopWaiting?.();
     stopWaiting = undefined;
     flight = undefined;
+    asked = undefined;
     isAskedAgain = false;
     askedAt = Number.NEGATIVE_INFINITY;
   }
@@ -81,6 +87,7 @@ export function panelRead<Answer>(
     own.told = settled(ask).then((outcome) => {
       if (flight !== own) return;
       flight = undefined;
+      hasFailed = !outcome.ok;
       if (owner.holds()) tell(outcome);
       else isAskedAgain = true;
       if (isAskedAgain) soon();
@@ -89,7 +96,7 @@ export function panelRead<Answer>(
   }
 
   function soon(): void {
-    if (!isShown()) return;
+    if (!isShown() || (endsWithChanges && !hasFailed && asked?.holds() && hearsChanges())) return;
     if (flight) {
       isAskedAgain = true;
       return;
@@ -101,10 +108,15 @@ export function panelRead<Answer>(
       stopWaiting = undefined;
     }
     const wait = isOutdated ? 0 : Math.max(0, askedAt + REPORT_GAP_MS - clock.elapsed());
-    stopWaiting ??= timers.after(wait, () => {
-      stopWaiting = undefined;
-      if (isShown()) void read();
-    });
+    if (stopWaiting) return;
+    const own = timers.after(wait, () =>
+      afterWrites({ page, timers }, () => {
+        if (stopWaiting !== own) return;
+        stopWaiting = undefined;
+        if (isShown()) void read();
+      }),
+    );
+    stopWaiting = own;
   }
 
   function now(): Promise<void> {

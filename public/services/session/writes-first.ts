@@ -10,7 +10,7 @@ const LONGEST_MS = 15_000;
 
 /** How many writes of a page are on their way, or failed a moment ago. */
 const open = new WeakMap<object, number>();
-const count = (page: object, more: number) => void open.set(page, (open.get(page) ?? 0) + more);
+const count = ({ window }: Page['page'], more: number) => void open.set(window, (open.get(window) ?? 0) + more);
 
 export async function sendWrite<Answer>({ page, timers }: Page, send: () => Promise<Answer>): Promise<Answer> {
   count(page, 1);
@@ -24,8 +24,11 @@ export async function sendWrite<Answer>({ page, timers }: Page, send: () => Prom
   }
 }
 
-/** The forms go with the session. So it ends once they have back what the server refuses with it, whoever heard of its end first. */
-export function endAfterWrites(platform: Page, end: () => void, left = LONGEST_MS): void {
-  if (!open.get(platform.page) || left <= 0) end();
-  else platform.timers.after(LOOK_AGAIN_MS, () => endAfterWrites(platform, end, left - LOOK_AGAIN_MS));
+/**
+ * Runs what comes second to the writes of this page. The forms go with the session, so it ends once they have back what the server
+ * refuses with it; and what a page reads during a write is outdated when that is done, and on a slow line would hold it up.
+ */
+export function afterWrites(platform: Page, run: () => void, left = LONGEST_MS): void {
+  if (!open.get(platform.page.window) || left <= 0) run();
+  else platform.timers.after(LOOK_AGAIN_MS, () => afterWrites(platform, run, left - LOOK_AGAIN_MS));
 }

@@ -35,6 +35,7 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
   const panel = panelRead<StockValuation | null>(platform, {
     isShown: () => shownOn() !== undefined && mayAsk(),
     owner: shell.stockOwner,
+    endsWithChanges: true,
     ask: async () => {
       Object.assign(state, {
         valuation: null,

@@ -70,6 +70,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
   const panel = panelRead<Sources>(platform, {
     isShown: () => shell.dashboardShown() && shell.ledgerAvailable(),
     owner: shell.stockOwner,
+    endsWithChanges: true,
     async ask() {
       const get = async (path: string) => globalThis.ZarlenUploader?.get(path);
       const may = { billing: findsPage('recurringbilling'), expenses: findsPage('recurringexpenses') };

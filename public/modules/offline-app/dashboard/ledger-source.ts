@@ -57,6 +57,7 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
   const summary = panelRead<unknown>(platform, {
     isShown: () => shell.dashboardShown() && ledgerAvailable(),
     owner: shell.stockOwner,
+    endsWithChanges: true,
     ask: async () => {
       // All of time, as the device's own figures.
       const query = new URLSearchParams({ from: '0001-01-01', to: shell.isoToday() });
@@ -77,8 +78,8 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
     },
   });
 
-  // What this device has sent, the ledger holds from now on.
-  listen(platform.page, 'zarlen:server-write', summary.soon);
+  // What this device has sent, the ledger holds from now on. All that hear of it know first that what was told is outdated.
+  listen(platform.page, 'zarlen:server-write', () => void platform.timers.after(0, summary.soon));
 
   return {
     ledgerAvailable,

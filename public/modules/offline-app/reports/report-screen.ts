@@ -60,6 +60,7 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   const lowStock = panelRead(platform, {
     isShown: () => opened === 'reorder' && $('#p-report')?.classList.contains('on') === true && shell.ledgerAvailable(),
     owner: () => shell.stockOwner(),
+    endsWithChanges: true,
     ask: async () => readLowStock(await globalThis.ZarlenUploader?.get('/reports/lowstock')),
     tell(outcome) {
       low = outcome.ok ? { business: businessOwner(), stock: shell.stockOwner(), items: outcome.value } : undefined;

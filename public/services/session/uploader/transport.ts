@@ -8,7 +8,7 @@ import { storeOpenSale } from '../../../shared/sale-draft.ts';
 import { noteServerAnswer } from '../../api/network-manager.ts';
 import { repeatAfterStepUp } from '../../api/step-up.ts';
 import { endsKeptAccess, keptHeaders } from '../ended-access.ts';
-import { endAfterWrites } from '../writes-first.ts';
+import { afterWrites } from '../writes-first.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 
 export interface RequestOptions {
@@ -148,12 +148,12 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
       if (refusal.code === 'DATA_EPOCH_CHANGED') hooks.epochRefused();
       const isShutOut = endsKeptAccess(platform.storage.local, refusal.body);
       // They may be at work with the books of this device.
-      if (isShutOut && !session) endAfterWrites(platform, () => !replaced() && live.clear());
+      if (isShutOut && !session) afterWrites(platform, () => !replaced() && live.clear());
       // A Wi-Fi that asks for a sign-in answers so, too, with a page of its own.
       if (refusal.status === 401 && auth && session && !replaced() && !isWebPage(text)) {
         // Somebody may have signed in in another tab meanwhile, and asked again the server says so.
         if (!isAgain && !phone) return await requestOnce(path, options, true);
-        endAfterWrites(platform, () => !replaced() && live.clear());
+        afterWrites(platform, () => !replaced() && live.clear());
       }
       throw refusal;
     } catch (error) {
