@@ -125,7 +125,7 @@ const drawNewSale = definePage(async (opened) => {
       changed();
     },
   });
-  const changed = guardLeaving(page, bill);
+  const changed = guardLeaving(page, bill, replaced?.ticket);
   if (replaced) followTotal(page, bill);
 
   const services = () => (references.value('services') ?? []).map(readService);
