@@ -6,7 +6,6 @@ import { onRelease } from '../shared/release-events.ts';
 import {
   createDraft,
   type Draft,
-  fieldsOf,
   forgetEdits,
   removeMarks,
   settleForms,
@@ -21,7 +20,6 @@ import {
   currentPage,
   giveFocusBack,
   heightOf,
-  isPage,
   openLayers,
   showsCodes,
 } from './dialogs/dismissal-layers.ts';
@@ -104,12 +102,9 @@ export function createDismissal(platform: Platform): Dismissal {
       return true;
     }
     if (!element) return false;
-    const draft = drafts.get(element);
-    if (isPage(element)) settleForms(element, draft);
-    const isChanged = draft?.isDirty && (isPage(element) || fieldsOf(element) !== draft.fields);
-    if (stakes.isSending(element) || stakes.isOpen(element) || isChanged) {
+    if (stakes.holdsBack(element)) {
       ask(element, (isDraftKept) => {
-        if (!isDraftKept) forgetEdits(element, draft);
+        if (!isDraftKept) forgetEdits(element, drafts.get(element));
         close(element);
       });
     } else {

@@ -1,3 +1,11 @@
+/** The days on which a business may end its year, as people choose them. */
+export const YEAR_ENDS = {
+  '30 June': '06-30',
+  '31 December': '12-31',
+  '31 March': '03-31',
+  '30 September': '09-30',
+} as const;
+
 /** What a fiscal period is to these rules, wherever its record comes from. */
 export interface Span {
   readonly start: string;

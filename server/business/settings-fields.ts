@@ -1,3 +1,4 @@
+import { YEAR_ENDS } from '../../public/shared/fiscal-periods.ts';
 import { normaliseIban, normaliseRaastId } from '../../public/shared/payment-ids.ts';
 import { instant, Misfit } from '../http/read.ts';
 import type { Reader } from '../http/route.ts';
@@ -35,7 +36,7 @@ export const SETTING_FIELDS: Readonly<Record<string, Reader<string>>> = {
   currency_format: oneOf('symbol_first', 'prefix_nospace', 'prefix_space', 'suffix', 'suffix_space', 'code_suffix'),
   tax_percent: orEmpty(decimal(0, 100, 2)),
   invoice_prefix: upTo(8),
-  fiscal_year_end: oneOf('30 June', '31 December', '31 March', '30 September'),
+  fiscal_year_end: oneOf(...Object.keys(YEAR_ENDS)),
   language: oneOf('en'),
   dark_mode: onOff,
   eco_mode: onOff,

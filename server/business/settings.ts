@@ -1,5 +1,6 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { countryOf } from '../../packages/shared/countries.ts';
+import type { YEAR_ENDS } from '../../public/shared/fiscal-periods.ts';
 import { Misfit } from '../http/read.ts';
 import { zoneOfCountry } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
@@ -32,6 +33,12 @@ export function storedSetting(book: SqliteLike, name: string): string | undefine
   return row && String(row.value);
 }
 
+/** When the year ends. Books for which nobody chose that have ended it with June or December ever since, and go on so. */
+export function yearEndOf({ book, countryCode }: Tenant): keyof typeof YEAR_ENDS {
+  const chosen = storedSetting(book, 'fiscal_year_end') as keyof typeof YEAR_ENDS | undefined;
+  return chosen ?? (countryOf(countryCode).yearEnd === '30 June' ? '30 June' : '31 December');
+}
+
 /** The whole record. */
 export function readSettings(tenant: Tenant): Settings {
   const { book, name, currency, timezone, countryCode } = tenant;
@@ -46,6 +53,7 @@ export function readSettings(tenant: Tenant): Settings {
     currency_format: 'symbol_first',
     language: 'en',
     dark_mode: '0',
+    fiscal_year_end: yearEndOf(tenant),
     // The tax number given at sign-up is the one that documents carry.
     ...(taxNumber && stored.tax_id ? { [taxNumber.setting]: stored.tax_id } : {}),
     ...stored,
@@ -95,6 +103,8 @@ export function saveSettings(call: Call, changes: Settings): Settings {
   const { role, tenant } = call;
   const present = readSettings(tenant);
   const changed = Object.entries(changes).filter(([name, value]) => {
+    // Whoever confirms the usual year end has chosen it: another country doesn't change it any more.
+    if (name === 'fiscal_year_end') return value !== storedSetting(tenant.book, name);
     if (!SETTLED.includes(name)) return value !== present[name];
     const settled = name === 'timezone' ? tenant.timezone : tenant.currency;
     if (value !== settled)

@@ -6,6 +6,7 @@ import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { isPositiveDecimal } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { followDay } from '../../services/forms/date-fields.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
 import { productionInputQuantity } from '../../services/manufacturing-values.ts';
 import { validators } from '../../services/response-validators.ts';
@@ -60,6 +61,7 @@ export async function newOrder(
         <label class="f">${inMarkup('Start')}<input type="date" name="planned_start" required value="${day(draft.planned_start)}"></label>
         <label class="f">${inMarkup('Finish by')}<input type="date" name="planned_end" required value="${day(draft.planned_end)}"></label>
       </div>`,
+    ready: (form) => followDay(form, ['planned_start', 'planned_end']),
     bodyOf(typed) {
       const currency = productionCurrency();
       const quantity = typed('planned_qty');

@@ -9,6 +9,7 @@ import {
 import type { Dialog, Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { ONWARD } from '../../core/onward.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isList, must } from '../../services/answers/answer-reading.ts';
@@ -161,10 +162,13 @@ export function changeTask(changing: ProjectChange, task: Task, status: TaskStat
     title: 'Change project task',
     key: `task-${task.id}-${status}`,
     path: `/tasks/${task.id}/status`,
-    terms: html`<p>${ownText(task.title)} → ${inMarkup(stateWord(status))}</p>`,
+    terms: html`<p>${ownText(task.title)}${ONWARD}${inMarkup(stateWord(status))}</p>`,
     danger: status === 'cancelled',
     body: () => ({ status }),
-    describe: () => [`${task.title} → ${say(stateWord(status))}`, 'No financial document is posted.'],
+    describe: () => [
+      ['{title} → {state}', { title: task.title, state: say(stateWord(status)) }],
+      'No financial document is posted.',
+    ],
   });
 }
 
@@ -205,7 +209,7 @@ export function endProject(changing: ProjectChange, status: 'closed' | 'cancelle
     title: status === 'closed' ? 'Close project' : 'Cancel project',
     key: status,
     path: '/status',
-    terms: html`<p>${ownText(title)} → ${inMarkup(stateWord(status))}</p>`,
+    terms: html`<p>${ownText(title)}${ONWARD}${inMarkup(stateWord(status))}</p>`,
     reason: { label: 'Reason', refusal: 'Give a reason' },
     danger: status === 'cancelled',
     body: (_typed, reason) => ({ status, reason }),

@@ -3,6 +3,7 @@ import { billFields } from '../../components/operations/bill-fields.ts';
 import { readServiceTax } from '../../components/operations/due-tax.ts';
 import { operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
+import { ONWARD } from '../../core/onward.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
@@ -45,7 +46,7 @@ export function changeCustody({ page, agreement, saved }: AgreementChange, step:
     title: 'Change rental custody',
     key: `rental-${status}:${id}`,
     path: `/contracts/${id}/status`,
-    terms: html`<p>${ownText(title)} → ${inMarkup(stateWord(status))}</p>`,
+    terms: html`<p>${ownText(title)}${ONWARD}${inMarkup(stateWord(status))}</p>`,
     ...(isHandOver && {
       fields: operationField(
         'Actual custody date',
@@ -65,7 +66,10 @@ export function changeCustody({ page, agreement, saved }: AgreementChange, step:
       ...(isHandOver && { event_date: String(typed.get('event_date')) }),
     }),
     describe: ({ reason, event_date: day }) => [
-      [`${title} → ${say(stateWord(status))}`, day && fmt.date(day), reason].filter(Boolean).join(' · '),
+      [
+        '{title} → {state} · {reason}',
+        { title, state: say(stateWord(status)), reason: [day && fmt.date(day), reason].filter(Boolean).join(' · ') },
+      ],
       'Record actual custody or closure only. No invoice or payment. Close requires all charges paid and deposit refunded.',
     ],
     saved,

@@ -17,6 +17,7 @@ import { html, isOffline, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { followDay } from '../../services/forms/date-fields.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
@@ -101,6 +102,7 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
       <button type="button" class="btn" data-add>${inMarkup('Add charge period')}</button>`,
     note: html`<p class="note">${inMarkup('Save explicit charge periods and a deposit term only. Receive the deposit separately. Charges invoice only after their service period ends. No automatic proration, late fee or finance lease.')}</p>`,
     ready(form) {
+      followDay(form, ['start_date', 'end_date']);
       charges = editCharges(form, sent?.charges ?? draft.before?.lines);
       serveAvailability(dialog, form);
       serveActions(dialog, form, {

@@ -5,8 +5,9 @@ import { recordTable } from '../../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { ONWARD } from '../../core/onward.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { fmt } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import type { ReturnType as Kind } from '../../services/answers/return-values.ts';
 import { renderReportFailure } from '../../services/report-state.ts';
@@ -30,7 +31,7 @@ const NOBODY = { customer: 'Walk-in customer', supplier: 'No supplier' } as cons
 const table = recordTable<GoodsReturn>('Returns', [
   {
     title: 'Return',
-    cell: ({ number, creditNote }) => (creditNote ? `${number} → ${creditNote}` : number),
+    cell: ({ number, creditNote }) => (creditNote ? safeHtml(html`${number}${ONWARD}${creditNote}`) : number),
     isCode: true,
   },
   { title: 'Kind', cell: ({ type }) => badge(type === 'customer' ? 'Customer' : 'Supplier') },

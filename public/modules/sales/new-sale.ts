@@ -37,7 +37,7 @@ import { clearWhenLeft, guardLeaving, resumedBySignIn } from './new-sale/leaving
 import { newSaleMarkup, type SaleRights } from './new-sale/markup.ts';
 import { previewDraft } from './new-sale/preview.ts';
 import { readReferences } from './new-sale/references.ts';
-import { followTotal, readReplaced } from './new-sale/replaced.ts';
+import { followTotal, readReplaced, soldFrom } from './new-sale/replaced.ts';
 import { narrowServices, readService, serviceLine, servicesNamed } from './new-sale/services.ts';
 import { bindStatus } from './new-sale/status.ts';
 import { tellWaiting } from './waiting-goods.ts';
@@ -88,8 +88,9 @@ const drawNewSale = definePage(async (opened) => {
     placeChanged() {
       const { cart } = bill.ticket();
       const services = cart.filter(isService);
+      if (replaced) bill.setLines(soldFrom(fields.place.value(), replaced, cart));
       // Their stock is that of the other place.
-      if (services.length < cart.length) {
+      else if (services.length < cart.length) {
         page.toast('Location changed: the products in the cart were cleared', 'warn');
         bill.setLines(services);
       }
@@ -125,7 +126,7 @@ const drawNewSale = definePage(async (opened) => {
       changed();
     },
   });
-  const changed = guardLeaving(page, bill);
+  const changed = guardLeaving(page, bill, replaced?.ticket);
   if (replaced) followTotal(page, bill);
 
   const services = () => (references.value('services') ?? []).map(readService);

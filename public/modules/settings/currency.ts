@@ -1,3 +1,4 @@
+import { wordOptions } from '../../components/filters.ts';
 import { type MoneyLook, moneyAs } from '../../core/fmt.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -8,6 +9,7 @@ import { languageChoices } from '../../services/i18n/language-choices.ts';
 import { saleTaxPercent } from '../../services/pos-cart-values.ts';
 import { moneyLookOf } from '../../services/settings/business-settings.ts';
 import { listen } from '../../shared/events.ts';
+import { YEAR_ENDS } from '../../shared/fiscal-periods.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { SettingsCard, SettingsDesk } from './card.ts';
 import { sectionRead } from './desk.ts';
@@ -107,6 +109,8 @@ function markupOf(desk: SettingsDesk, rates: unknown): string {
         about: 'For sales that are posted from now on. Each prefix counts from 000001; numbers that were given stay.',
       }),
     )}
+    <label class="f">${inMarkup('Fiscal year end')}<select name="fiscal_year_end">${wordOptions(Object.keys(YEAR_ENDS), desk.value('fiscal_year_end'))}</select>
+      <small class="hint">${inMarkup('The present year follows it, unless something in it was closed already.')}</small></label>
     ${safeHtml(saveButton('Save Currency & Regional Preferences'))}
   </form>
   <label class="f">${inMarkup('Language')}<select data-language></select>

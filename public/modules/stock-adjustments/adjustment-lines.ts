@@ -41,6 +41,9 @@ interface LinesOptions {
   readonly isCount: boolean;
   /** The goods of the location with which the form begins. */
   readonly goods: Choice[];
+  readGoods(location: string): Promise<Choice[]>;
+  /** Another location takes the lines over, in place of beginning anew. */
+  readonly keepsLines: boolean;
   /** Whether a change was sent whose outcome is open: nothing of it may differ then. */
   isHeld(): boolean;
   /** Keeps the form on the device. The lines call it after changes such as a scan: what is typed is kept by the form itself. */
@@ -54,7 +57,7 @@ const MOST_NAMED = 8;
 const MOST_LINES = 2_000;
 
 export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: LinesOptions): AdjustmentLines {
-  const { isCount, isHeld, keep, redraw } = options;
+  const { isCount, keepsLines, readGoods, isHeld, keep, redraw } = options;
   let { goods } = options;
   let lines: LineEditor<AdjustedLine>;
   let isReady = true;
@@ -147,32 +150,39 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
     }
   }
 
-  /** Begins anew for another location: what was entered doesn't hold there. */
+  /** Goes on with another location. Where it doesn't take the lines over, what was entered doesn't hold there. */
   async function move(list: HTMLSelectElement): Promise<void> {
     const question = {
       title: 'Change the location?',
       message: 'The lines were entered for the other location and are removed.',
       confirmText: 'Remove lines',
     };
-    if (lines.all().length > 0 && !(await confirmReviewedAction(dialog.active, question))) {
+    if (!keepsLines && lines.all().length > 0 && !(await confirmReviewedAction(dialog.active, question))) {
       list.value = place;
       return;
     }
     const { value: next } = list;
     const left = [...lines.all()];
     isReady = false;
-    replace([]);
-    const read = await goodsAt(dialog, next).catch((error) => ({ error }));
+    if (keepsLines) redraw();
+    else replace([]);
+    const read = await readGoods(next).catch((error) => ({ error }));
     // Another one was chosen meanwhile.
     if (list.value !== next) return;
     isReady = true;
     if ('error' in read) {
       list.value = place;
-      replace(left);
+      if (!keepsLines) replace(left);
       dialog.toast(reasonOf(read.error), 'error');
     } else {
       goods = read;
       place = next;
+      const here = new Map(goods.map((product) => [product.id, adjustedLine(product).on_hand]));
+      for (const line of lines.all()) line.on_hand = here.get(line.product_id) ?? line.on_hand;
+      lines.refresh();
+      // What was searched for is in no list.
+      const isMissing = ({ product_id }: AdjustedLine) => !here.has(product_id);
+      if (lines.all().some(isMissing)) compareAgain(isMissing).catch(({ message }) => dialog.toast(message, 'error'));
       offerChoices(part(form, '[name="add_product"]'), offered(goods, { textOf: nameOf }), find());
     }
     redraw();

@@ -87,8 +87,11 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     name: 'warehouse_id',
     ...(first && { selected: first }),
   });
-  const goodsThere = await goodsAt(dialog, placeField ? (first ?? mainOf(locations)) : '');
-  const goods = replaced && replaced.location === first ? await goodsWithout(replaced, dialog, goodsThere) : goodsThere;
+  const readGoods = async (place: string) => {
+    const there = await goodsAt(dialog, place);
+    return replaced ? goodsWithout(replaced, dialog, there, place) : there;
+  };
+  const goods = await readGoods(placeField ? (first ?? mainOf(locations)) : '');
   const given = isHeld ? undefined : (replaced?.items ?? instruction?.items);
   const instructed = given ? await instructedLines(dialog, given, goods, String(named ?? '')) : [];
 
@@ -116,6 +119,9 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       lines = adjustmentLines(dialog, opened, {
         isCount,
         goods,
+        readGoods,
+        // Where it was may be what was wrong.
+        keepsLines: replaces !== undefined,
         isHeld: () => held.intent !== null || held.busy,
         keep,
         redraw: () => held.refresh?.(),

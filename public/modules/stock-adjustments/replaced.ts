@@ -32,13 +32,15 @@ export async function readReplaced(dialog: Dialog, id: string): Promise<Replaced
   };
 }
 
-/** The goods as they are once the wrong change is taken back: from there people see where the right one leads. */
+/** The goods of a place as they are once the wrong change is taken back: from there people see where the right one leads. */
 export async function goodsWithout(
   { items, location }: ReplacedAdjustment,
   dialog: Dialog,
   goods: Choice[],
+  place: string,
 ): Promise<Choice[]> {
-  await findNamed(dialog, items, goods, location);
+  await findNamed(dialog, items, goods, place);
+  if (place && place !== location) return goods;
   const moved = new Map(items.map(({ product_id, qty_delta }) => [product_id, String(qty_delta)]));
   return goods.map((product) => {
     const change = moved.get(product.id);

@@ -7,6 +7,7 @@ import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
+import { ONWARD } from '../../core/onward.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
@@ -119,7 +120,7 @@ function moveOrder({ page, order, saved }: OrderChange, status: WorkOrderStatus)
     title: 'Change workshop status',
     key: `workshop-${status}:${id}`,
     path: `/job-cards/${id}/status`,
-    terms: html`<p>${ownText(title)} → ${inMarkup(statusWord(status))}</p>`,
+    terms: html`<p>${ownText(title)}${ONWARD}${inMarkup(statusWord(status))}</p>`,
     reason: { label: 'Reason', refusal: 'Give a reason' },
     ...(isApproval && {
       fields: operationField(
@@ -140,7 +141,7 @@ function moveOrder({ page, order, saved }: OrderChange, status: WorkOrderStatus)
       ...(isApproval && { approval_reference: String(typed.get('approval_reference')).trim() }),
     }),
     describe: ({ reason, approval_reference: reference }) => [
-      `${title} → ${say(statusWord(status))} · ${reason}`,
+      ['{title} → {state} · {reason}', { title, state: say(statusWord(status)), reason }],
       ...(reference ? [reference] : []),
       'No invoice, payment or stock movement. Cancelled work cannot resume.',
     ],

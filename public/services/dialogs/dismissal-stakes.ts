@@ -22,7 +22,7 @@ export interface Stakes {
   atStake(element: Element): AtStake;
   /** The result that a question asked to wait for is there. A lost answer leaves it open: then the person can still go. */
   isAnswered(question: LeaveQuestion): boolean;
-  /** Another screen waits for the person's answer. */
+  /** Whoever leaves it is asked first: something typed would be lost, or something sent isn't settled. */
   holdsBack(element: Element): boolean;
   /** Something typed in a layer would go with the tab. What is typed on a page is asked about by its owner. */
   isTypedInLayer(): boolean;
@@ -68,19 +68,19 @@ export function createStakes(): Stakes {
       const draft = drafts.get(element);
       if (isPage(element)) settleForms(element, draft);
       if (isSending(element) || isOpen(element)) return true;
-      return (draft?.isDirty || isMarked(element)) && owners.get(element)?.isEmpty?.() !== true;
+      return (isChanged(element, draft) || isMarked(element)) && owners.get(element)?.isEmpty?.() !== true;
     },
     isTypedInLayer: () =>
       [...drafts].some(
         ([layer, draft]) =>
-          !isPage(layer) &&
-          !layer.hasAttribute('data-draft-kept') &&
-          draft.isDirty &&
-          layer.isConnected &&
-          fieldsOf(layer) !== draft.fields,
+          !isPage(layer) && !layer.hasAttribute('data-draft-kept') && layer.isConnected && isChanged(layer, draft),
       ),
   };
 }
+
+/** In a layer, what was typed and taken back again is as it was. */
+const isChanged = (element: Element, draft: Draft | undefined): boolean =>
+  draft?.isDirty === true && (isPage(element) || fieldsOf(element) !== draft.fields);
 
 /** Typed, on its way or in doubt. */
 export const isHeld = ({ isDirty, writes, doubts }: Draft): boolean => isDirty || writes > 0 || doubts.size > 0;

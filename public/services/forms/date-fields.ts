@@ -2,6 +2,7 @@ import { element } from '../../core/element.ts';
 import { fmt } from '../../core/fmt.ts';
 import { monthIn } from '../../core/messages.ts';
 import { moveInto } from '../../core/move-into.ts';
+import { part } from '../../core/part.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
@@ -42,6 +43,18 @@ export function installDateFields({ page, timers }: Platform): void {
   const paintAll = () => document.querySelectorAll(FIELDS).forEach(paint);
   document.addEventListener('reset', () => timers.nextFrame(paintAll));
   listen(page, 'zarlen:language-change', paintAll);
+}
+
+/** Lets a day of a form go with an earlier one, such as its end with its beginning, until somebody has chosen another. */
+export function followDay(form: HTMLFormElement, [first, next]: readonly [first: string, next: string]): void {
+  const [from, to] = [first, next].map((name) => part<HTMLInputElement>(form, `[name="${name}"]`));
+  if (!from || !to) return;
+  let day = from.value;
+  from.addEventListener('input', () => {
+    if (!from.value) return;
+    if (to.value === day) to.value = from.value;
+    day = from.value;
+  });
 }
 
 const fieldOf = (target: EventTarget | null) =>

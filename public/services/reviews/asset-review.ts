@@ -10,6 +10,7 @@ import { type Fields, fieldsOf, isList, isText } from '../answers/answer-reading
 import { moneyString } from '../exact-input.ts';
 import { summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
+import { followDay } from '../forms/date-fields.ts';
 import { accountOptions } from './account-options.ts';
 import { newRequestId } from './held-form.ts';
 import { keepForm } from './kept-form.ts';
@@ -52,7 +53,10 @@ interface DisposalDraft {
 }
 
 /** What entering, depreciating or disposing of an asset adds to the dialog that they share. */
-type Terms = Pick<ReviewForm, 'title' | 'terms' | 'fields' | 'note' | 'request' | 'accepts' | 'verify' | 'danger'> & {
+type Terms = Pick<
+  ReviewForm,
+  'title' | 'terms' | 'fields' | 'note' | 'ready' | 'request' | 'accepts' | 'verify' | 'danger'
+> & {
   /** The question before the request is sent. */
   message(body: Fields): Phrase;
   notice: string;
@@ -157,6 +161,7 @@ function registration(draft: AssetDraft & NewAssetDraft, { get }: Opening): Term
         <input name="useful_life_months" inputmode="numeric" autocomplete="off" required value="${draft.useful_life_months}"></label>
       ${safeHtml(linked ? '' : OLDER)}
     </div>`,
+    ready: (form) => followDay(form, ['purchase_date', 'in_service_date']),
     note: html`<p>
       ${linked ? inMarkup(['Linked posted acquisition: {reference}.', { reference: draft.acquisition_reference ?? linked }]) : ''}
       ${inMarkup('This only puts it in the list. What you paid for it is entered separately.')}

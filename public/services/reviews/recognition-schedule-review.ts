@@ -2,7 +2,8 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { ONWARD } from '../../core/onward.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 import { financialDate, summaryCurrency } from '../financial-summary.ts';
@@ -65,7 +66,7 @@ export async function reviewPrepaidSchedule(given: ScheduleDraft): Promise<Modal
       const values = { amount, frequency: say(frequency), count: max_runs, date: fmt.date(date) };
       return {
         title,
-        terms: html`<p><bdi data-no-i18n>${credit.name} → ${debit.name}</bdi></p>
+        terms: html`<p>${ownText(String(credit.name))}${ONWARD}${ownText(String(debit.name))}</p>
           <p>${inMarkup(['{amount} · {frequency} · {count} occurrences · first date {date}', values])}</p>
           <p>${inMarkup(effect)}</p>`,
         texts: {

@@ -1,4 +1,5 @@
 import { COUNTRIES, type CountryMoney } from '../../../packages/shared/countries.ts';
+import { YEAR_ENDS } from '../../shared/fiscal-periods.ts';
 import { PASSPHRASE_HINT } from '../../shared/passphrase.ts';
 import { alternatives, answers, button, choice, field, mainButton, note, sentence, sub, tick } from './parts.ts';
 import { emailField, passwordField, publicPages } from './sign-in-fields.ts';
@@ -34,7 +35,6 @@ const currencies: Readonly<Record<CountryMoney | 'USD' | 'EUR', string>> = {
   QAR: 'QAR — Qatari Rial',
   EUR: 'EUR — Euro',
 };
-const fiscalYearEnds: readonly Option[] = [['30 June'], ['31 December'], ['31 March'], ['30 September']];
 
 const options = (list: readonly Option[]) =>
   list.map(([text, value = text]) => `<option value="${value}" data-i18n="${text}">${text}</option>`).join('');
@@ -96,7 +96,7 @@ export const createAccountPane = `
           'type="text" maxlength="100" autocomplete="address-level1"',
         )}
         ${choice('uCur', 'Base currency (fixed after creation)', options(Object.values(currencies).map((text) => [text])))}
-        ${choice('uFy', 'Fiscal year end', options(fiscalYearEnds))}
+        ${choice('uFy', 'Fiscal year end', options(Object.keys(YEAR_ENDS).map((day) => [day])))}
       </div>
     </details>
     ${answers(button('Back', 'data-step="1"'), mainButton('Continue', 'data-step="3"'))}`,

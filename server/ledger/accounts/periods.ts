@@ -1,9 +1,9 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { countryOf } from '../../../packages/shared/countries.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { FAR_DATE_QUESTION, isFarAhead } from '../../../public/shared/far-date.ts';
-import { storedSetting } from '../../business/settings.ts';
+import { YEAR_ENDS } from '../../../public/shared/fiscal-periods.ts';
+import { yearEndOf } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { monthText } from '../day-text.ts';
@@ -225,19 +225,10 @@ const yearsWithin = ({ book, tenant }: LedgerCall, from: string, to: string): Pe
 
 const isUntouched = (call: LedgerCall, year: Period) => year.status === 'open' && monthsOf(call, year.id).length === 0;
 
-const YEAR_ENDS: Readonly<Record<string, string>> = {
-  '30 June': '06-30',
-  '31 December': '12-31',
-  '31 March': '03-31',
-  '30 September': '09-30',
-};
-
-/** The fiscal year of today. Books for which nobody chose its end have ended it with June or December ever since, and go on so. */
+/** The fiscal year of today. */
 function yearOf(call: LedgerCall): { start: string; end: string } {
-  const { book, tenant, today } = call;
-  const chosen = storedSetting(book, 'fiscal_year_end') ?? '';
-  const isJuneUsual = countryOf(tenant.countryCode).yearEnd === '30 June';
-  const lastDay = YEAR_ENDS[chosen] ?? (isJuneUsual ? '06-30' : '12-31');
+  const { tenant, today } = call;
+  const lastDay = YEAR_ENDS[yearEndOf(tenant)];
   const endsIn = Number(today.slice(0, 4)) + (today.slice(5) <= lastDay ? 0 : 1);
   const endOf = (year: number) => `${String(year).padStart(4, '0')}-${lastDay}`;
   const start = shift(endOf(endsIn - 1), { days: 1 });

@@ -95,7 +95,7 @@ function period(action: 'close' | 'lock'): Preparer {
       if (!hasYears(call)) openYears(call);
       const rows = listPeriods(call)
         .filter(({ status }) => status === 'open')
-        .map(({ id, name, start, end }) => ({ id, name, secondary: `${start} → ${end}` }));
+        .map(({ id, name, start, end }) => ({ id, name, secondary: `${start} – ${end}` }));
       const said = command.administration?.period_name;
       const found = preparation.find({ key: 'entity', kind: 'Period', said, rows });
       return found && { draft: { action, period_id: found.id } };

@@ -98,7 +98,7 @@ function findDraft(preparation: Preparation) {
 function findPlan(preparation: Preparation, plans: readonly SqlRow[], usual: SqlRow | undefined) {
   const rows = plans.map(({ id, name, version_no, status, period_start, period_end, version }) => ({
     ...({ id: String(id), name: `${name} · v${version_no}` } satisfies Named),
-    secondary: `${status} · ${period_start} → ${period_end}`,
+    secondary: `${status} · ${period_start} – ${period_end}`,
     revision: Number(version),
   }));
   const found = preparation.find({

@@ -205,7 +205,7 @@ const openRuns = (call: Preparation['call']): OpenRun[] =>
       codes: [numberOf(String(run_no))],
       start: String(period_start),
       left: Number(net_remaining_minor),
-      secondary: `${period_start} → ${period_end} · ${majorText(call, Number(net_remaining_minor))}`,
+      secondary: `${period_start} – ${period_end} · ${majorText(call, Number(net_remaining_minor))}`,
     }));
 
 /** The wages that are paid: those that were named, or the only ones that are due. */

@@ -79,7 +79,7 @@ export function setTaskStatus(call: Call, projectId: string, id: string, { statu
   }
   call.book.run('UPDATE server_project_tasks SET status = ? WHERE id = ?', [status, id]);
   return {
-    ...changeProject(call, project, `${task.title} → ${status}`),
+    ...changeProject(call, project, `${task.title}: ${status}`),
     task: tell({ ...task, status }, 'id title status staff_id staff_name'),
   };
 }
@@ -142,7 +142,7 @@ export function reviewTime(
     ...changeProject(
       call,
       project,
-      `${dayText(String(entry.work_date))} · ${entry.minutes} min → ${status} · ${reason}`,
+      `${dayText(String(entry.work_date))} · ${entry.minutes} min: ${status} · ${reason}`,
     ),
     time: tellTime({ ...entry, status, review_reason: reason }),
   };

@@ -9,9 +9,13 @@ import type { PageFunction } from '../../../shared/page.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Bill } from '../../pos/bill.ts';
 import type { TillPage } from '../../pos/page.ts';
+import { lineId, type OpenTicket } from '../../pos/ticket.ts';
 
-/** Has the shell ask before an open sale is left. Gives back what belongs after every change of it. */
-export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): () => void {
+/**
+ * Has the shell ask before an open sale is left, unless it still says what it began with: that of a sale that it takes the place
+ * of. Gives back what belongs after every change of it.
+ */
+export function guardLeaving({ root, review, signal }: TillPage, bill: Bill, begun?: OpenTicket): () => void {
   const screen = root.closest('#zarlenRoot .page');
   const guard = globalThis.ZarlenDismissal;
   if (!screen || !guard) return () => undefined;
@@ -19,6 +23,7 @@ export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): ()
     close() {},
     busy: () => review.busy,
     uncertain: () => review.intent !== null,
+    isEmpty: () => begun !== undefined && isSame(begun, bill.ticket()),
     retainDraft: () => review.keep?.(),
     canDiscard: bill.isOpen,
     discard() {
@@ -40,6 +45,32 @@ export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): ()
     if (bill.ticket().cart.length > 0) guard.markDirty(screen);
     else if (bill.isOpen()) guard.markClean(screen);
   };
+}
+
+/** Whether nothing was entered since. How it is taxed may follow the rules of the day, which come later. */
+function isSame(begun: OpenTicket, now: OpenTicket): boolean {
+  const enteredIn = ({ cart, receipts = [], tender, ...terms }: OpenTicket) => {
+    const { date, dueDate, customerId, discount, method, placeId, notes } = terms;
+    const lines = cart.map((line) => [lineId(line), line.qty, line.unit_price]);
+    const paid = receipts.map(({ payment_method, cash_account_id, amount }) => [
+      payment_method,
+      cash_account_id,
+      amount,
+    ]);
+    // What was paid in parts is their sum.
+    return JSON.stringify([
+      lines,
+      date,
+      dueDate,
+      customerId,
+      discount,
+      method,
+      placeId,
+      notes,
+      paid[0] ? paid : tender,
+    ]);
+  };
+  return enteredIn(begun) === enteredIn(now);
 }
 
 /** A sale without goods isn't kept when the person leaves it. */

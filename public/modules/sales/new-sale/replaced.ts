@@ -11,7 +11,7 @@ import { needPosted, reversalDay } from '../../../services/reviews/reversal-day.
 import { calledSale } from '../../../shared/receipt-number.ts';
 import type { Bill } from '../../pos/bill.ts';
 import { field, type TillPage } from '../../pos/page.ts';
-import { type CartLine, type NamedReceipt, type OpenTicket, type SaleBody, soldId } from '../../pos/ticket.ts';
+import { type CartLine, lineId, type NamedReceipt, type OpenTicket, type SaleBody, soldId } from '../../pos/ticket.ts';
 
 /** A sale that was entered wrongly, as the form begins with it. What is saved takes its place. */
 export interface ReplacedSale {
@@ -66,6 +66,13 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
     },
   };
 }
+
+/** The lines for another place, which may be what was wrong: there, none of the goods come back with the wrong sale. */
+export const soldFrom = (place: string, { ticket }: ReplacedSale, cart: readonly CartLine[]): CartLine[] =>
+  cart.map((line) => {
+    const before = place === ticket.placeId && ticket.cart.find((one) => lineId(one) === lineId(line));
+    return { ...line, stock: undefined, back: before ? before.back : undefined };
+  });
 
 /** Whoever isn't named has paid all of it: with another price it was another amount, unless somebody types what it was. */
 export function followTotal(page: TillPage, bill: Bill): void {
