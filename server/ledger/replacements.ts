@@ -21,6 +21,7 @@ import type { LedgerCall } from './feed.ts';
 import { applyPart } from './money/payments.ts';
 import { findPayable } from './money/settlements.ts';
 import { findOwn } from './own-documents.ts';
+import type { PurchasePapers } from './purchases/purchases.ts';
 import { reverseTrade } from './reversals.ts';
 import { keepingCounts } from './stock/counted-since.ts';
 import { postLateCosts } from './stock/late-costs.ts';
@@ -116,12 +117,19 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   const goesLast = mayHaveLeft(call, kind, replaces.id);
   if (goesLast) leavePlace(call.book, kind, replaces.id);
   else takeBack();
+  if (kind === 'purchase') keepPapers(call, { from: replaces.id, to: id });
   const posted = post();
   if (goesLast) needEnough(takeBack);
   if (kind === 'stock_adjustment') return posted;
   if (wrong.partyId === right.partyId) for (const part of paid) payWith(call, kind, id, part);
   else if (paid.length > 0) call.warnings?.push({ code: 'PAID_BY_ANOTHER', message: PAID_BY_ANOTHER, matches: paid });
   return posted;
+}
+
+/** What a device doesn't know of a purchase it can't state anew. */
+function keepPapers(call: LedgerCall, { from, to }: { readonly from: string; readonly to: string }): void {
+  const { due_date, supplier_bill_no, notes } = readDetails<PurchasePapers>(call, from);
+  keepDetails(call, to, { due_date, supplier_bill_no, notes });
 }
 
 /** Whether goods that a document brought may not be there any more to be taken back, where that is refused. */

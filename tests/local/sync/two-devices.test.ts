@@ -253,13 +253,15 @@ withServer(
     const bought = { id: idIn(till, 'purchases'), payments: [] };
     for (const device of [till, office]) await device.sync();
 
+    // Its paper comes while the till has no connection.
+    await owner.put(`/purchases/${bought.id}/supplier-bill`, { supplier_bill_no: 'RM-7' });
     // Somebody else has some of it back by then.
     await owner.post('/returns', { sale_id: returned.id, items: [{ product_id: productId, qty: '1' }] });
     const unsent = sell(300);
     sell(9_000, sent);
     sell(9_000, unsent);
     sell(9_000, returned);
-    offlinePurchase(till.book, {
+    const rightly = offlinePurchase(till.book, {
       supplierId: idIn(till, "parties WHERE party_type = 'supplier'"),
       ...{ purchaseDate: DAY, taxCode: 'ZERO', taxRatePpm: 0, replaces: bought },
       items: [{ productId, qty: '40', unitCostMinor: 7_000 }],
@@ -270,6 +272,7 @@ withServer(
     expect(balances(till)).toEqual(right);
     for (const device of [till, office]) await device.sync();
     expect(balances(till)).toEqual({ ...right, 1100: right[1100] - 200 });
+    expect(await owner.get(`/purchases/${rightly.entity_id}`)).toMatchObject({ supplier_bill_no: 'RM-7' });
     const { conflicts } = await owner.get('/sync/conflicts');
     expect(conflicts).toMatchObject([{ entity_type: 'sale' }]);
     await owner.post(`/sync/conflicts/${conflicts[0].id}/resolve`, { resolution: 'ignored' });
