@@ -1,4 +1,4 @@
-import { type Replaced, replacedIn } from '../../packages/database/posting/instead.ts';
+import { MORE_HAS_LEFT, type Replaced, replacedIn } from '../../packages/database/posting/instead.ts';
 import { readPayload } from '../../packages/database/posting/read-payload.ts';
 import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
 import type { SqlValue } from '../../packages/database/sqlite-like.ts';
@@ -166,7 +166,6 @@ export function paysFor(call: LedgerCall, kind: Trade, id: string | null | undef
   return now && now.partyId === named?.partyId ? right : id;
 }
 
-/** What was bought less has to cover what has left since. Who enters it rightly needn't read that they should do so. */
 function needEnough(takeBack: () => void): void {
   try {
     takeBack();
@@ -175,9 +174,6 @@ function needEnough(takeBack: () => void): void {
     throw error;
   }
 }
-
-const MORE_HAS_LEFT =
-  'More of these goods has left since than you enter here. Check how many came, or first enter the others that came.';
 
 const PAID_BY_ANOTHER =
   'These payments stay with whoever was named before. If they are of the new one, take them back and enter them there.';
