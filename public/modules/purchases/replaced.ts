@@ -41,7 +41,8 @@ const PAPERS_STAY = 'The due date, the notes and the supplier’s number stay as
 export async function readReplaced(dialog: Dialog, id: string, currency: string): Promise<ReplacedPurchase> {
   // Without a connection the book of the device knows it.
   const readHere = isOfflineSalesSession() && globalThis.__ZarlenOfflineSales?.localSaleReferenceReader();
-  const purchase = fieldsOf(await (readHere || dialog.get)(`/purchases/${encodeURIComponent(id)}`));
+  const get = readHere || dialog.get;
+  const purchase = fieldsOf(await get(`/purchases/${encodeURIComponent(id)}`));
   needPosted(purchase);
   const { supplier_id, purchase_date, stands_alone } = purchase;
   if (purchase.id !== id || purchase.currency !== currency || stands_alone !== true || !supplier_id) {
@@ -53,7 +54,7 @@ export async function readReplaced(dialog: Dialog, id: string, currency: string)
     ...{ supplier_id, warehouse_id: purchase.warehouse_id, tax_code: purchase.tax_code, notes: purchase.notes },
     ...{ due_date: purchase.due_date, supplier_bill_no: purchase.supplier_bill_no },
     ...termsOf(purchase, lines, { currency, day }),
-    day: await reversalDay(dialog, { day, id }),
+    day: await reversalDay({ get }, { day, id }),
   };
   return {
     lines,

@@ -9,23 +9,26 @@ import {
 } from '../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { businessToday } from '../../../packages/database/posting/posting.ts';
 import { pricePurchase } from '../../../packages/database/posting/purchase-pricing.ts';
 import { cachedPurchaseTaxRule } from '../../../packages/database/posting/purchase-tax-rules.ts';
 import type { PurchaseItem } from '../../../packages/database/posting/purchase-terms.ts';
 import { usualHere } from '../../../packages/database/posting/usual-account.ts';
 import { localPartyBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { repeated } from '../../shared/repeated.ts';
-import { dataUnavailable, offlineSalesBook, readSetting } from './offline-sales-book.ts';
+import { dataUnavailable, offlineSalesBook, periodsOn, readSetting } from './offline-sales-book.ts';
 import { offlineSalesContext, parseJson } from './offline-sales-caches.ts';
 import { listProducts } from './offline-sales-products.ts';
 
 type Answer = (book: LocalBook, query: URLSearchParams) => unknown;
 
 const ANSWERS: Readonly<Record<string, Answer>> = {
+  '/fiscal-periods/reversal-day': tellReversalDay,
   '/tax/codes': listTaxCodes,
   '/tax/rates': (book) => offlineSalesContext(book).rates,
   '/tax/location': (book) => offlineSalesContext(book).location,
@@ -69,6 +72,14 @@ const listOwn = (book: LocalBook, table: string, rest: string): SqlRow[] =>
   book
     .raw()
     .all(`SELECT * FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ${rest}`, [book.identity.tenantId]);
+
+/** What belongs to a closed month is taken back today, as the server does it. */
+function tellReversalDay(book: LocalBook, query: URLSearchParams) {
+  const day = query.get('day') ?? '';
+  const periods = periodsOn(day, book, offlineSalesContext(book).periods);
+  const isClosed = periods.some(({ status }) => status !== 'open');
+  return { reversal_day: isClosed ? laterOf(businessToday(book), day) : day };
+}
 
 function listTaxCodes(book: LocalBook) {
   const codes = book.raw().all('SELECT * FROM tax_codes WHERE tenant_id = ? ORDER BY code', [book.identity.tenantId]);
