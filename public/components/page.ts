@@ -78,7 +78,7 @@ export interface Dialog extends Place {
 }
 
 /** The calls of most pages. Without a connection, the device may answer what they read. */
-const CALLS: OwnedTransport = { get, post, postOnce, put, patch, del };
+export const CALLS: OwnedTransport = { get, post, postOnce, put, patch, del };
 
 /** For pages on which only the server's own answer counts: `definePage(draw, fromServer)`. */
 export const fromServer = (): OwnedTransport => ({ ...CALLS, get: getFromServer });

@@ -1,4 +1,4 @@
-import { type Replaced, replacedIn } from '../../packages/database/posting/instead.ts';
+import { MORE_HAS_LEFT, type Replaced, replacedIn } from '../../packages/database/posting/instead.ts';
 import { readPayload } from '../../packages/database/posting/read-payload.ts';
 import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
 import type { SqlValue } from '../../packages/database/sqlite-like.ts';
@@ -21,6 +21,7 @@ import type { LedgerCall } from './feed.ts';
 import { applyPart } from './money/payments.ts';
 import { findPayable } from './money/settlements.ts';
 import { findOwn } from './own-documents.ts';
+import type { PurchasePapers } from './purchases/purchases.ts';
 import { reverseTrade } from './reversals.ts';
 import { keepingCounts } from './stock/counted-since.ts';
 import { postLateCosts } from './stock/late-costs.ts';
@@ -116,12 +117,19 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   const goesLast = mayHaveLeft(call, kind, replaces.id);
   if (goesLast) leavePlace(call.book, kind, replaces.id);
   else takeBack();
+  if (kind === 'purchase') keepPapers(call, { from: replaces.id, to: id });
   const posted = post();
   if (goesLast) needEnough(takeBack);
   if (kind === 'stock_adjustment') return posted;
   if (wrong.partyId === right.partyId) for (const part of paid) payWith(call, kind, id, part);
   else if (paid.length > 0) call.warnings?.push({ code: 'PAID_BY_ANOTHER', message: PAID_BY_ANOTHER, matches: paid });
   return posted;
+}
+
+/** What a device doesn't know of a purchase it can't state anew. */
+function keepPapers(call: LedgerCall, { from, to }: { readonly from: string; readonly to: string }): void {
+  const { due_date, supplier_bill_no, notes } = readDetails<PurchasePapers>(call, from);
+  keepDetails(call, to, { due_date, supplier_bill_no, notes });
 }
 
 /** Whether goods that a document brought may not be there any more to be taken back, where that is refused. */
@@ -158,7 +166,6 @@ export function paysFor(call: LedgerCall, kind: Trade, id: string | null | undef
   return now && now.partyId === named?.partyId ? right : id;
 }
 
-/** What was bought less has to cover what has left since. Who enters it rightly needn't read that they should do so. */
 function needEnough(takeBack: () => void): void {
   try {
     takeBack();
@@ -167,9 +174,6 @@ function needEnough(takeBack: () => void): void {
     throw error;
   }
 }
-
-const MORE_HAS_LEFT =
-  'More of these goods has left since than you enter here. Check how many came, or first enter the others that came.';
 
 const PAID_BY_ANOTHER =
   'These payments stay with whoever was named before. If they are of the new one, take them back and enter them there.';

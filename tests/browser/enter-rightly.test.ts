@@ -91,19 +91,23 @@ test('a walk-in sale with two prices and a discount on one of them is entered ri
   expect(await balances(owner, '1000', '4000')).toEqual(['266.00', '-366.00']);
 });
 
-test('without a connection a sale is entered rightly from the list, and is so on the server once that is back', async ({
+test('without a connection a sale and a purchase are entered rightly from their lists, and are so on the server once that is back', async ({
   shop,
 }) => {
   shop.expectError(/ERR_INTERNET_DISCONNECTED|Failed to load resource/);
   const { owner } = shop;
-  const { sold } = await mistype(shop);
+  const { bought, sold } = await mistype(shop);
   const items = [{ product_id: sold.items[0].product_id, counted_qty: '25' }];
   await owner.post('/stock-adjustments', { reason: 'Counted', items });
   const page = await shop.open({ width: 360, touch: true });
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   const known = `SELECT 1 FROM sales WHERE id = '${sold.id}'`;
   await expect.poll(() => page.evaluate((sql) => ZarlenDB?.db?.get(sql) !== undefined, known)).toBe(true);
-  // The browser has the form from an earlier visit.
+  // The browser has the forms from an earlier visit.
+  await page.evaluate(() => {
+    location.hash = '#/purchases';
+  });
+  await page.getByRole('button', { name: 'New Purchase', exact: true }).waitFor();
   await page.evaluate(() => {
     location.hash = '#/sales/new';
   });
@@ -127,8 +131,31 @@ test('without a connection a sale is entered rightly from the list, and is so on
   });
   const tile = page.locator('#p-pos .prod', { hasText: 'Rice' });
   await expect.poll(() => tile.innerText()).toContain('25');
+
+  await page.evaluate(() => {
+    location.hash = '#/workspace/bills';
+  });
+  const bill = page.locator('#p-bills tbody tr', { hasText: bought.bill_no });
+  await bill.getByRole('button', { name: 'Reverse' }).click();
+  await page.getByRole('button', { name: 'Enter it rightly' }).click();
+  const form = page.getByRole('dialog', { name: 'Enter it rightly' });
+  await form.getByText(`In place of ${bought.bill_no}`).waitFor();
+  await form.locator('[data-lines] input').last().fill('50');
+  await form.getByRole('button', { name: 'Save Purchase' }).click();
+  await form.getByText('Saved on this device').waitFor();
+  await form.getByRole('button', { name: 'Done' }).click();
+  await bill.getByText('Reversed').waitFor();
+  await page.locator('#p-bills', { hasText: '500.00 payable' }).waitFor();
+
   await page.context().setOffline(false);
   await expect.poll(() => balances(owner, '1000', '1100', '4000')).toEqual(['20.00', '1180.00', '-1200.00']);
+  await expect.poll(() => balances(owner, '2000')).toEqual(['-500.00']);
+  const [sale] = await owner.get('/sales?status=posted');
+  const [purchase] = await owner.get('/purchases?status=posted');
+  expect([sale.notes, await owner.get(`/purchases/${purchase.id}`)]).toMatchObject([
+    'For the wedding',
+    { supplier_bill_no: 'RM-7' },
+  ]);
 });
 
 test('a purchase that never was is taken back on its own page, as a sale is', async ({ shop }) => {

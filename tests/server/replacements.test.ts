@@ -43,8 +43,13 @@ test('who enters a sale or a purchase rightly has it once, in the place of the w
   const { invoice_no: replaced_by } = await owner.get(`/sales/${right.id}`);
   expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ status: 'void', replaced_by });
 
-  const { id } = await owner.post('/purchases', { ...bill('10'), replaces: bought.id });
-  expect(await owner.get(`/purchases/${id}`)).toMatchObject({ paid: '60.00', outstanding: '40.00' });
+  const papers = { due_date: bought.purchase_date, notes: 'At the back door' };
+  const half = { ...bill('11'), id: randomUUID(), replaces: bought.id, ...papers, supplier_bill_no: 'M-7' };
+  await owner.post('/purchases', half);
+  // What is left out stays as it was, what is left empty goes.
+  const { id } = await owner.post('/purchases', { ...bill('10'), replaces: half.id, notes: '' });
+  const kept = { ...papers, notes: null, supplier_bill_no: 'M-7' };
+  expect(await owner.get(`/purchases/${id}`)).toMatchObject({ paid: '60.00', outstanding: '40.00', ...kept });
   expect(await stockOf(owner, product_id), 'as it was counted').toBe(7);
   // Cash, receivables, stock, payables, cost of sales, and what counts have found.
   expect(await balances(owner, '1000', '1100', '1200', '2000', '5000', '5100')).toEqual([

@@ -4,6 +4,8 @@ import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { postProvisional } from './post-entry.ts';
 import { adoptDocumentId, type Book } from './posting.ts';
 import { type PayloadReader, readPayload } from './read-payload.ts';
+import { localStockOnHandScaled } from './stock-on-hand.ts';
+import { COUNTED } from './typed-late.ts';
 
 /** The document in whose place another one is entered, because it was wrong: it never happened. */
 export interface Replaced {
@@ -45,12 +47,37 @@ export function insteadHere<Posted>(
     );
   }
   return db.transaction(() => {
+    const brought = kind === 'purchase' ? broughtBy(db, replaces.id) : [];
     leaveOut(book, kind, replaces, rightId);
     const isSameParty = (wrong.customer_id ?? wrong.supplier_id ?? null) === (partyId || null);
     if (isSameParty) payFor(db, kind, { from: replaces.id, to: rightId });
-    return post();
+    const posted = post();
+    if (brought.some(({ onHand, before }) => onHand() < 0n && onHand() < before)) {
+      throw new OutboxError('INSUFFICIENT_STOCK', MORE_HAS_LEFT);
+    }
+    return posted;
   });
 }
+
+/** What was bought less has to cover what has left since. Who enters it rightly needn't read that they should do so. */
+export const MORE_HAS_LEFT =
+  'More of these goods has left since than you enter here. Check how many came, or first enter the others that came.';
+
+/** The stock of what a purchase brought, where none may be sold that isn't there. What was counted since stays as it was counted. */
+const broughtBy = (db: SqliteLike, purchaseId: string) =>
+  db
+    .all(
+      `SELECT DISTINCT m.product_id, m.warehouse_id FROM stock_movements m
+       JOIN products p ON p.id = m.product_id AND p.negative_stock = 'deny'
+       WHERE m.source_type = 'purchase' AND m.source_id = ?1 AND NOT EXISTS (
+         SELECT 1 FROM stock_movements
+         WHERE product_id = m.product_id AND movement_type = ?2 AND movement_date >= m.movement_date)`,
+      [purchaseId, COUNTED],
+    )
+    .map(({ product_id, warehouse_id }) => {
+      const onHand = () => localStockOnHandScaled(db, String(product_id), String(warehouse_id));
+      return { onHand, before: onHand() };
+    });
 
 /**
  * Lets the wrong document count no more in the book of a device, until the server has taken it back. What the server has posted is
@@ -64,7 +91,7 @@ function leaveOut(book: Book, kind: ReplacedKind, replaced: Replaced, rightId: s
     else
       db.run("UPDATE journal_entries SET state = 'superseded', superseded_by = ? WHERE id = ?", [rightId, id(entry)]);
   }
-  mark(db, kind, replaced, 'deleted');
+  mark(db, kind, [replaced.id, ...replaced.payments], 'deleted');
   db.run(`UPDATE ${TABLES[kind]} SET status = 'void' WHERE id = ?`, [replaced.id]);
 }
 
@@ -84,17 +111,23 @@ export function leaveOutAgain(book: Book): void {
   }
 }
 
-/** The right one was refused, and somebody has left it at that: the other one counts again, unless a third has taken its place by now. */
+/**
+ * The right one was refused, and somebody has left it at that: the other one counts again, unless a third has taken its place by now,
+ * or the server has taken it back.
+ */
 export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced | undefined, rightId: string): void {
   const db = book.raw();
   const isReplaced = db.get(`SELECT status FROM ${TABLES[kind]} WHERE id = ?`, [rightId])?.status === 'void';
   if (isReplaced) takePlace(db, replaced, rightId);
   if (isReplaced || !replaced) return;
-  for (const entry of entriesOf(db, book.identity.tenantId, kind, replaced)) {
+  const { tenantId } = book.identity;
+  const takenBack = new Set<unknown>();
+  for (const entry of entriesOf(db, tenantId, kind, replaced)) {
     db.run(
       "UPDATE journal_entries SET state = 'superseded' WHERE source_type = 'reversal' AND source_id = ? AND state = 'provisional'",
       [id(entry)],
     );
+    if (isReversed(db, tenantId, entry)) takenBack.add(entry.source_id);
   }
   // Meanwhile the server may have posted it, whose own entries count.
   db.run(
@@ -103,7 +136,9 @@ export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced | 
        SELECT 1 FROM journal_entries WHERE source_type = e.source_type AND source_id = e.source_id AND state = 'final')`,
     [rightId, JSON.stringify([replaced.id, ...replaced.payments])],
   );
-  mark(db, kind, replaced, 'synced');
+  const standing = [replaced.id, ...replaced.payments].filter((one) => !takenBack.has(one));
+  mark(db, kind, standing, 'synced');
+  if (!standing.includes(replaced.id)) return;
   db.run(`UPDATE ${TABLES[kind]} SET status = 'posted' WHERE id = ?`, [replaced.id]);
   payFor(db, kind, { from: rightId, to: replaced.id });
 }
@@ -130,9 +165,15 @@ const entriesOf = (db: SqliteLike, tenantId: string, kind: ReplacedKind, replace
     ),
   );
 
+const isReversed = (db: SqliteLike, tenantId: string, entry: SqlRow): boolean =>
+  db.get(
+    `SELECT 1 FROM journal_entries
+     WHERE tenant_id = ? AND source_type = 'reversal' AND source_id = ? AND state <> 'superseded'`,
+    [tenantId, id(entry)],
+  ) !== undefined;
+
 function reverse(db: SqliteLike, tenantId: string, entry: SqlRow): void {
-  const known = `SELECT 1 FROM journal_entries WHERE tenant_id = ? AND source_type = 'reversal' AND source_id = ? AND state <> 'superseded'`;
-  if (db.get(known, [tenantId, id(entry)])) return;
+  if (isReversed(db, tenantId, entry)) return;
   const lines = db.all('SELECT * FROM journal_lines WHERE journal_entry_id = ? ORDER BY line_no', [id(entry)]);
   postProvisional(db, tenantId, {
     id: uuidv7(),
@@ -150,14 +191,12 @@ function reverse(db: SqliteLike, tenantId: string, entry: SqlRow): void {
   });
 }
 
-/** Its goods and its money. What is deleted here, the server's reversal doesn't take back once more. */
-function mark(db: SqliteLike, kind: ReplacedKind, replaced: Replaced, state: 'deleted' | 'synced'): void {
-  db.run('UPDATE stock_movements SET sync_state = ? WHERE source_type = ? AND source_id = ?', [
-    state,
-    kind,
-    replaced.id,
-  ]);
-  for (const payment of replaced.payments) db.run('UPDATE payments SET sync_state = ? WHERE id = ?', [state, payment]);
+/** Documents with their goods, and their money. What is deleted here, the server's reversal doesn't take back once more. */
+function mark(db: SqliteLike, kind: ReplacedKind, ids: readonly string[], state: 'deleted' | 'synced'): void {
+  for (const one of ids) {
+    db.run('UPDATE stock_movements SET sync_state = ? WHERE source_type = ? AND source_id = ?', [state, kind, one]);
+    db.run('UPDATE payments SET sync_state = ? WHERE id = ?', [state, one]);
+  }
 }
 
 const payFor = (

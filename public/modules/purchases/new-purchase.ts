@@ -2,13 +2,13 @@ import { serveActions } from '../../components/actions.ts';
 import { type Choice, chooseAdded, findAmong, offered } from '../../components/choices.ts';
 import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import { pickLines } from '../../components/line-picker.ts';
-import type { Page } from '../../components/page.ts';
+import { CALLS, type Page } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { html } from '../../core.ts';
+import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import { commandReviewTransport } from '../../services/api.ts';
+import { commandReviewTransport, isOfflineSaleResult } from '../../services/api.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { orderConfirmation } from '../../services/order-preview.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
@@ -29,13 +29,17 @@ import { isWork, type PurchaseLine, productLine, purchaseColumns, serviceLine, s
 import { expensesOf, type PurchaseStart, readLists } from './purchase-lists.ts';
 import { billTotal, dayOf, purchaseTerms } from './purchase-terms.ts';
 import { type PurchaseRequest, posted, questionOf, toldOf, waitingOf } from './purchase-words.ts';
-import { readReplaced } from './replaced.ts';
+import { changedPapers, PAPERS, readReplaced } from './replaced.ts';
 import { followSupplierTax } from './supplier-tax.ts';
+
+const SAVED_HERE = 'Saved on this device. It uploads by itself when the connection returns.';
 
 /** Buys from a supplier, or orders there. `saved` follows, once the form has closed. */
 export async function createPOModal(page: Page, start: PurchaseStart, saved: () => unknown): Promise<void> {
   const { isDirect, supplierId, instruction, replaces } = start;
-  const dialog = page.dialog(instruction && commandReviewTransport(instruction.command_review_id, instruction));
+  const reviewed = instruction && commandReviewTransport(instruction.command_review_id, instruction);
+  // What is put right can be so without a connection: the device's book has the lists, too.
+  const dialog = page.dialog(replaces ? CALLS : reviewed);
   const kind = isDirect ? 'purchase' : 'purchase-order';
   // An instruction is a purchase of its own, and so is one that takes the place of another: the one that was open before waits.
   const own = instruction?.command_review_id ?? replaces;
@@ -88,7 +92,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
   const title = replaced ? 'Enter it rightly' : isDirect ? 'New Purchase' : 'New Purchase Order';
   const heldForm: HeldForm<PurchaseRequest> = {
     title,
-    ...(replaced && { terms: html`<p class="note">${inMarkup(replaced.told)}</p>` }),
+    ...(replaced && {
+      terms: html`<p class="note">${safeHtml(replaced.told.map((sentence) => html`${inMarkup(sentence)} `).join(''))}</p>`,
+    }),
     fields: fieldsFor(start, lists),
     draft,
     ...(instruction && { note: toldOf(instruction, isDirect) }),
@@ -121,6 +127,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       followSupplierTax(form, taxes, 'day', isBegun);
       // The rule of the day has its own way to state prices.
       if (replaced && !isBegun) enterAgain(form, replaced.fields);
+      if (replaced?.isFromDevice) {
+        for (const name of PAPERS) part(form, `[name="${name}"]`).closest('label')?.remove();
+      }
     },
     preview(shown) {
       setHidden(part(shown, '[data-no-lines]'), lines.all().length > 0);
@@ -143,6 +152,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
           ...(payment && { initial_payment: payment }),
           ...(isDirect && CAN_BE_ASKED),
           ...replaced?.named,
+          ...(replaced && changedPapers(replaced, typed)),
         },
         ...(!isDirect && { key: terms.id }),
         lines: lines.all(),
@@ -152,7 +162,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     ...(isDirect && instruction?.initial_payment
       ? { question: (sent) => questionOf(sent, sources, taxes.withholds) }
       : {}),
-    ...(!instruction && { waits: (sent) => waitingOf(sent, isDirect) }),
+    ...(!instruction && !replaced?.isFromDevice && { waits: (sent) => waitingOf(sent, isDirect) }),
     accepts(answer, { body }) {
       if (!isDirect) return orderConfirmation(answer, String(body.id)) !== '';
       const date = String(body.purchase_date);
@@ -161,13 +171,14 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       return true;
     },
     saved(answer, { body }) {
+      if (isOfflineSaleResult(answer)) return { text: SAVED_HERE, after: () => location.assign('#/workspace/bills') };
       if (isDirect) return { ...posted(fieldsOf(answer), body, currency), after: saved };
       const number = orderConfirmation(answer, String(body.id));
       return { notice: ['Purchase order {number} created', { number }], after: saved };
     },
   };
   const { el } = openHeldForm(dialog, held, heldForm);
-  if (isDirect) {
+  if (isDirect && !replaced?.isFromDevice) {
     proposeDueDate(el, suppliers, { party: 'supplier_id', day: 'day', isBegun: isBegun || replaced !== undefined });
   }
 

@@ -3,6 +3,7 @@ import type { Dialog } from '../../components/page.ts';
 import { fmt } from '../../core/fmt.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { isOfflineSalesSession } from '../../services/api.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import type { EnteredField } from '../../services/reviews/entered-fields.ts';
 import { needPosted, reversalDay } from '../../services/reviews/reversal-day.ts';
@@ -13,16 +14,35 @@ import { lineTotal, type PurchaseLine } from './purchase-line.ts';
 export interface ReplacedPurchase {
   readonly lines: readonly PurchaseLine[];
   readonly fields: readonly EnteredField[];
-  readonly told: Phrase;
+  readonly told: readonly Phrase[];
   /** What the request says of it. What was paid for it pays for the right one. */
   readonly named: Fields;
+  /** The device answered, which posts the right one, too. */
+  readonly isFromDevice: boolean;
 }
+
+/** What belongs to the bill, and is changed by itself: goods often come before it. */
+export const PAPERS = ['due_date', 'supplier_bill_no', 'notes'] as const;
+
+/** The papers as somebody has changed them. What is left out stays as it is by then: a device doesn't know it. */
+export const changedPapers = ({ fields }: ReplacedPurchase, typed: (name: string) => string): Fields =>
+  Object.fromEntries(
+    PAPERS.map((name) => {
+      const before = fields.find((field) => field.name === name)?.value;
+      return [name, typed(name) === before ? undefined : typed(name)];
+    }),
+  );
 
 const TOLD =
   'In place of {number} of {date}, which came to {amount}. It is taken back when you save this one, and what was paid for it counts here.';
 
+const PAPERS_STAY = 'The due date, the notes and the supplier’s number stay as they are.';
+
 export async function readReplaced(dialog: Dialog, id: string, currency: string): Promise<ReplacedPurchase> {
-  const purchase = fieldsOf(await dialog.get(`/purchases/${encodeURIComponent(id)}`));
+  // Without a connection the book of the device knows it.
+  const readHere = isOfflineSalesSession() && globalThis.__ZarlenOfflineSales?.localSaleReferenceReader();
+  const get = readHere || dialog.get;
+  const purchase = fieldsOf(await get(`/purchases/${encodeURIComponent(id)}`));
   needPosted(purchase);
   const { supplier_id, purchase_date, stands_alone } = purchase;
   if (purchase.id !== id || purchase.currency !== currency || stands_alone !== true || !supplier_id) {
@@ -34,16 +54,17 @@ export async function readReplaced(dialog: Dialog, id: string, currency: string)
     ...{ supplier_id, warehouse_id: purchase.warehouse_id, tax_code: purchase.tax_code, notes: purchase.notes },
     ...{ due_date: purchase.due_date, supplier_bill_no: purchase.supplier_bill_no },
     ...termsOf(purchase, lines, { currency, day }),
-    day: await reversalDay(dialog, { day, id }),
+    day: await reversalDay({ get }, { day, id }),
   };
   return {
     lines,
     fields: Object.entries(typed).map(([name, value]) => ({ name, value: String(value ?? ''), label: undefined })),
     told: [
-      TOLD,
-      { number: String(purchase.bill_no), date: day, amount: fmt.money(String(purchase.total), currency, day) },
+      [TOLD, { number: String(purchase.bill_no), date: day, amount: fmt.money(String(purchase.total), currency, day) }],
+      ...(readHere ? [PAPERS_STAY] : []),
     ],
     named: { replaces: id },
+    isFromDevice: Boolean(readHere),
   };
 }
 

@@ -9,6 +9,7 @@ export interface DeviceDocuments {
   available(): boolean;
   /** Ends when the document is stored on this device. */
   create(path: string, body: unknown, verify: () => void): Promise<unknown>;
+  /** The answer is that of a sale or a purchase that this device has made. */
   isSaleResult(answer: unknown): boolean;
 }
 
@@ -22,7 +23,7 @@ const DURABLE: Readonly<Record<string, DurableCreate>> = {
 };
 
 export function createDeviceDocuments(): DeviceDocuments {
-  const sales = new WeakSet<object>();
+  const made = new WeakSet<object>();
 
   function available(): boolean {
     globalThis.__ZarlenOfflineSales?.ensureV6OfflineAuthority();
@@ -35,7 +36,7 @@ export function createDeviceDocuments(): DeviceDocuments {
     await book.authorizeLocalSaleReferences();
     verify();
     const answer = await book[durable](path, body);
-    if (durable === 'createDurableOfflineSale') sales.add(answer);
+    made.add(answer);
     return answer;
   }
 
@@ -62,7 +63,7 @@ export function createDeviceDocuments(): DeviceDocuments {
         throw error;
       }
     },
-    isSaleResult: (answer) => isObject(answer) && sales.has(answer),
+    isSaleResult: (answer) => isObject(answer) && made.has(answer),
   };
 }
 

@@ -37,6 +37,7 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
     const [stock_qty, sellable_qty] = [everywhere, here].map((qty) => quantityText(qty));
     const selling_price = priceText(product.selling_price_minor, product);
     const min_stock = quantityText(BigInt(Number(product.reorder_level_scaled ?? 0)));
+    const purchase_price = priceText(product.cost_price_minor, product);
     return {
       ...product,
       ...taxClassOf(book, product),
@@ -48,7 +49,8 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
       min_stock_exact: min_stock,
       selling_price,
       selling_price_exact: selling_price,
-      purchase_price: priceText(product.cost_price_minor, product),
+      purchase_price,
+      purchase_price_exact: purchase_price,
     };
   });
 }

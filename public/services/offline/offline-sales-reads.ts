@@ -1,22 +1,35 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { offlineSalesKeys, type ServiceCatalogue } from '../../../packages/accounting-core/offline-sales-context.ts';
-import { isUntaxed, ratePpm, taxLocationOn, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
+import {
+  isUntaxed,
+  ratePpm,
+  supplierTaxCode,
+  taxLocationOn,
+  taxRulesOn,
+} from '../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { businessToday } from '../../../packages/database/posting/posting.ts';
+import { pricePurchase } from '../../../packages/database/posting/purchase-pricing.ts';
+import { cachedPurchaseTaxRule } from '../../../packages/database/posting/purchase-tax-rules.ts';
+import type { PurchaseItem } from '../../../packages/database/posting/purchase-terms.ts';
 import { usualHere } from '../../../packages/database/posting/usual-account.ts';
 import { localPartyBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { repeated } from '../../shared/repeated.ts';
-import { dataUnavailable, offlineSalesBook, readSetting } from './offline-sales-book.ts';
+import { dataUnavailable, offlineSalesBook, periodsOn, readSetting } from './offline-sales-book.ts';
 import { offlineSalesContext, parseJson } from './offline-sales-caches.ts';
 import { listProducts } from './offline-sales-products.ts';
 
 type Answer = (book: LocalBook, query: URLSearchParams) => unknown;
 
 const ANSWERS: Readonly<Record<string, Answer>> = {
+  '/fiscal-periods/reversal-day': tellReversalDay,
+  '/tax/codes': listTaxCodes,
   '/tax/rates': (book) => offlineSalesContext(book).rates,
   '/tax/location': (book) => offlineSalesContext(book).location,
   '/settings': (book) => offlineSalesContext(book).settings,
@@ -30,6 +43,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
 
 const PARTY = /^\/parties\/([^/]+)$/;
 const SALE = /^\/sales\/([^/]+)$/;
+const PURCHASE = /^\/purchases\/([^/]+)$/;
 
 /** Answers a read of the sales screens from the device book, in the shape that the server gives it. */
 export async function readOfflineSales(path: string): Promise<unknown> {
@@ -43,6 +57,8 @@ export async function readOfflineSales(path: string): Promise<unknown> {
   if (party) return readParty(book, decodeURIComponent(party));
   const sale = SALE.exec(route)?.[1];
   if (sale) return readSale(book, decodeURIComponent(sale));
+  const purchase = PURCHASE.exec(route)?.[1];
+  if (purchase) return readPurchase(book, decodeURIComponent(purchase));
   const answer = Object.hasOwn(ANSWERS, route) ? ANSWERS[route] : undefined;
   if (answer) return answer(book, searchParams);
   throw new ApiError(`This screen is not available offline (${route}). Reconnect to use it; nothing was queued.`, {
@@ -56,6 +72,21 @@ const listOwn = (book: LocalBook, table: string, rest: string): SqlRow[] =>
   book
     .raw()
     .all(`SELECT * FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ${rest}`, [book.identity.tenantId]);
+
+/** What belongs to a closed month is taken back today, as the server does it. */
+function tellReversalDay(book: LocalBook, query: URLSearchParams) {
+  const day = query.get('day') ?? '';
+  const periods = periodsOn(day, book, offlineSalesContext(book).periods);
+  const isClosed = periods.some(({ status }) => status !== 'open');
+  return { reversal_day: isClosed ? laterOf(businessToday(book), day) : day };
+}
+
+function listTaxCodes(book: LocalBook) {
+  const codes = book.raw().all('SELECT * FROM tax_codes WHERE tenant_id = ? ORDER BY code', [book.identity.tenantId]);
+  return codes.map(({ code, name, tax_type, recoverable, active }) => ({
+    ...{ code, name, tax_type, recoverable: recoverable === 1, active: active === 1 },
+  }));
+}
 
 function listAccounts(book: LocalBook) {
   const usual = [usualHere(book, 'cash')?.id, usualHere(book, 'bank')?.id];
@@ -164,4 +195,57 @@ function isTaxed(book: LocalBook, day: string): boolean {
 function taxCodeOf(book: LocalBook, productId: unknown): string {
   const known = readSetting(book, offlineSalesKeys.product(book.identity.tenantId, String(productId)));
   return known && JSON.parse(known).tax_class === 'zero' ? 'ZERO' : 'STD';
+}
+
+const PURCHASE_LINES = `
+  SELECT l.product_id, p.name, l.qty_scaled, l.unit_cost_minor FROM purchase_items l JOIN products p ON p.id = l.product_id
+  WHERE l.purchase_id = ? ORDER BY l.line_no`;
+
+/** A purchase likewise. Its due date, its notes and the supplier's number stay with the server. */
+function readPurchase(book: LocalBook, id: string) {
+  const db = book.raw();
+  const purchase = db.get('SELECT * FROM purchases WHERE id = ? AND tenant_id = ?', [id, book.identity.tenantId]);
+  if (!purchase) throw new ApiError('This purchase isn’t on this device yet. Connect and sync.', { status: 404 });
+  const currency = String(purchase.currency);
+  const money = (minor: unknown) => pageMoney().format(BigInt(String(minor ?? 0)), currency);
+  const lines = db.all(PURCHASE_LINES, [id]).map(({ product_id, name, qty_scaled, unit_cost_minor }) => ({
+    ...{ productId: String(product_id), name, unitCostMinor: Number(unit_cost_minor) },
+    qty: quantityText(BigInt(Number(qty_scaled))),
+  }));
+  return {
+    ...{ id, currency, status: purchase.status, bill_no: purchase.bill_no, purchase_date: purchase.purchase_date },
+    ...{ supplier_id: purchase.supplier_id, warehouse_id: purchase.warehouse_id },
+    tax_code: purchaseTaxCode(book, purchase, lines),
+    discount: money(0),
+    tax_amount: money(purchase.tax_minor),
+    total: money(purchase.total_minor),
+    stands_alone: true,
+    items: lines.map(({ productId, name, qty, unitCostMinor }) => ({
+      ...{ product_id: productId, product_name: name, qty_exact: qty, unit_cost: money(unitCostMinor) },
+    })),
+  };
+}
+
+/** The code by which the goods come to what the supplier was owed; empty where only the person can say which one it was. */
+function purchaseTaxCode(book: LocalBook, purchase: SqlRow, items: readonly PurchaseItem[]): string {
+  const day = String(purchase.purchase_date);
+  const usual = supplierTaxCode(offlineSalesContext(book).rates, day);
+  const isIts = (taxCode: string) => {
+    try {
+      const { taxMinor, totalMinor } = pricePurchase({ items, taxCode }, (code) =>
+        cachedPurchaseTaxRule(book, code, day),
+      );
+      return taxMinor === Number(purchase.tax_minor) && totalMinor === Number(purchase.total_minor);
+    } catch {
+      // The code has no rule for that day.
+      return false;
+    }
+  };
+  if (isIts(usual)) return usual;
+  const [code, ...others] = listTaxCodes(book)
+    .map((row) => String(row.code))
+    .filter(isIts);
+  // Its discount, its services and what was agreed on its tax alone.
+  if (!code) throw new ApiError('Only the server knows all of this purchase. Connect first.', { status: 503 });
+  return others.length > 0 ? '' : code;
 }

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Whole } from '../../../packages/shared/whole.ts';
-import { day, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
+import { day, emptyOr, id, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import type { Reader } from '../../http/route.ts';
 import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -44,9 +44,9 @@ export const purchaseBody = record({
   supplier_id: optional(id),
   warehouse_id: optional(id),
   purchase_date: optional(day),
-  due_date: optional(day),
-  supplier_bill_no: optional(text(200)),
-  notes: optional(text(2000)),
+  due_date: emptyOr(day),
+  supplier_bill_no: emptyOr(text(200)),
+  notes: emptyOr(text(2000)),
   discount: optional(amount),
   tax_amount: optional(amount),
   ...taxed,

@@ -54,10 +54,11 @@ export interface PurchasedService {
   readonly expenseAccountId?: string | undefined;
 }
 
+/** Where nothing is said of one, it is as in the purchase in whose place this one stands. */
 export interface PurchasePapers {
-  readonly due_date?: string | undefined;
-  readonly supplier_bill_no?: string | undefined;
-  readonly notes?: string | undefined;
+  readonly due_date?: string | null | undefined;
+  readonly supplier_bill_no?: string | null | undefined;
+  readonly notes?: string | null | undefined;
 }
 
 interface Details extends PurchasePapers {

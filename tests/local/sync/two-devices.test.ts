@@ -253,26 +253,34 @@ withServer(
     const bought = { id: idIn(till, 'purchases'), payments: [] };
     for (const device of [till, office]) await device.sync();
 
+    // Its paper comes while the till has no connection.
+    await owner.put(`/purchases/${bought.id}/supplier-bill`, { supplier_bill_no: 'RM-7' });
     // Somebody else has some of it back by then.
     await owner.post('/returns', { sale_id: returned.id, items: [{ product_id: productId, qty: '1' }] });
     const unsent = sell(300);
     sell(9_000, sent);
     sell(9_000, unsent);
     sell(9_000, returned);
-    offlinePurchase(till.book, {
-      supplierId: idIn(till, "parties WHERE party_type = 'supplier'"),
-      ...{ purchaseDate: DAY, taxCode: 'ZERO', taxRatePpm: 0, replaces: bought },
-      items: [{ productId, qty: '40', unitCostMinor: 7_000 }],
-    });
+    const buyRightly = ({ book }: Device, qty: string) =>
+      offlinePurchase(book, {
+        supplierId: idIn(till, "parties WHERE party_type = 'supplier'"),
+        ...{ purchaseDate: DAY, taxCode: 'ZERO', taxRatePpm: 0, replaces: bought },
+        items: [{ productId, qty, unitCostMinor: 7_000 }],
+      });
+    expect(() => buyRightly(till, '3')).toThrow('More of these goods has left since');
+    const rightly = buyRightly(till, '40');
+    // Somebody else does the same, too late.
+    buyRightly(office, '41');
     // Four sales at 180 each, with a rupee each in cash, and one paisa that came later. Forty bags at 70.
     const right = { 1000: 301, 1100: 53_699, 4000: -54_000, 2000: -280_000 };
     const balances = ({ db }: Device) => netOf(db, Object.keys(right));
     expect(balances(till)).toEqual(right);
     for (const device of [till, office]) await device.sync();
     expect(balances(till)).toEqual({ ...right, 1100: right[1100] - 200 });
+    expect(await owner.get(`/purchases/${rightly.entity_id}`)).toMatchObject({ supplier_bill_no: 'RM-7' });
     const { conflicts } = await owner.get('/sync/conflicts');
-    expect(conflicts).toMatchObject([{ entity_type: 'sale' }]);
-    await owner.post(`/sync/conflicts/${conflicts[0].id}/resolve`, { resolution: 'ignored' });
+    expect(conflicts).toMatchObject([{ entity_type: 'sale' }, { entity_type: 'purchase' }]);
+    for (const { id } of conflicts) await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
     for (const device of [till, office]) await device.sync();
     expect(live(till)).toEqual(live(office));
   },

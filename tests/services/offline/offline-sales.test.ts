@@ -1,6 +1,9 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
 import type { LocalDatabase } from '../../../packages/database/local-database.ts';
+import { businessToday } from '../../../packages/database/posting/posting.ts';
+import { offlinePurchase } from '../../../packages/database/posting/purchase.ts';
+import { cachePurchaseTaxRules } from '../../../packages/database/posting/tax-catalogue.ts';
 import { completedPullKey } from '../../../public/local/book-readiness.ts';
 import {
   authorizeOfflineSaleView,
@@ -133,7 +136,7 @@ describe('the till reads from the book', () => {
   test.each([
     [`/products?warehouse_id=${idOf('shed')}&location=${idOf('store')}`, 'one explicit stock location'],
     [`/products?location=${idOf('moon')}`, 'the selected stock location'],
-    ['/tax/codes', 'This screen is not available offline (/tax/codes).'],
+    ['/tax/returns', 'This screen is not available offline (/tax/returns).'],
     [`/parties/${idOf('nobody')}`, 'This customer isn’t on this device yet. Connect and sync.'],
     [`/accounts?tenant_id=${NEXT_DOOR}`, 'Tenant mismatch'],
   ])('%s is refused', async (path, reason) => {
@@ -154,6 +157,31 @@ describe('the till reads from the book', () => {
     expect(await read('/services')).toMatchObject([{ name: 'Sewing' }]);
     book.db.run("DELETE FROM settings WHERE key LIKE '%service-catalogue'");
     await expect(read('/services')).rejects.toMatchObject({ code: 'OFFLINE_SERVICE_DATA_UNAVAILABLE' });
+  });
+
+  test('a purchase with the tax that it had, unless only the server knows that', async () => {
+    const { book } = openCounter();
+    configure();
+    const rates = { STD: 170_000, EXEMPT: 0, NIL: 0 };
+    const codes = Object.keys(rates).map((code) => ({ id: idOf(code), code, tax_type: 'sales', recoverable: true }));
+    cachePurchaseTaxRules(
+      book,
+      codes,
+      Object.entries(rates).map(([code, rate_ppm]) => ({
+        ...{ id: idOf(`r${code}`), tax_code_id: idOf(code), rate_ppm, mode: 'exclusive', valid_from: '2026-01-01' },
+      })),
+    );
+    const buy = (taxCode: keyof typeof rates) => {
+      const items = [{ productId: idOf('rice'), qty: '1.5', unitCostMinor: 3_333 }];
+      const { entity_id } = offlinePurchase(book, { taxCode, taxRatePpm: rates[taxCode], purchaseDate: DAY, items });
+      return `/purchases/${entity_id}`;
+    };
+    const taxed = buy('STD');
+    expect(await read(taxed)).toMatchObject({ tax_code: 'STD', total: '58.50', items: [{ unit_cost: '33.33' }] });
+    // Two codes come to the same: the person says which one it was.
+    expect(await read(buy('NIL'))).toMatchObject({ tax_code: '', total: '50.00' });
+    book.db.run('UPDATE purchases SET discount_minor = 100, subtotal_minor = 4900, total_minor = 5750');
+    await expect(read(taxed)).rejects.toThrow('Only the server knows all of this purchase.');
   });
 });
 
@@ -191,6 +219,14 @@ describe('a sale is taxed and dated as the server would', () => {
     const check = () => checkOfflineSalePeriod(day);
     if (refusal) expect(check).toThrow(refusal);
     else expect(check).not.toThrow();
+  });
+
+  test('what belongs to a closed month is taken back today', async () => {
+    const { book } = openCounter();
+    configure();
+    const dayOf = (day: string) => readOfflineSales(`/fiscal-periods/reversal-day?day=${day}`);
+    expect(await dayOf('2026-03-02')).toEqual({ reversal_day: '2026-03-02' });
+    expect(await dayOf('2026-02-28')).toEqual({ reversal_day: businessToday(book) });
   });
 });
 

@@ -35,10 +35,11 @@ export type ReversedType = keyof typeof TYPES;
 
 type ReversibleRow = BookDocument & { readonly res?: string; readonly src?: string };
 
-/** What the device can do by itself. */
+/** What the device can do by itself, and where. */
+const RIGHTLY: Readonly<Record<string, string>> = { sales: '#/sales/new', purchases: '#/purchases' };
 const OFFLINE = {
   title: 'Was only something in it wrong?',
-  message: 'To take back the whole sale, connect to the internet.',
+  message: 'To take back all of it, connect to the internet.',
   confirmText: 'Enter it rightly',
   danger: false,
 };
@@ -75,9 +76,9 @@ export function installReversals(shell: Shell): ReversalFunctions {
     const uploader = globalThis.ZarlenUploader;
     if (!Object.hasOwn(TYPES, type) || !isDocumentId(id) || shell.bookLocked() || opening.has(id)) return;
     if (!S.online || !uploader) {
-      const mayCorrect = type === 'sales' && (await confirm(OFFLINE));
-      if (mayCorrect) location.assign(`#/sales/new?replaces=${encodeURIComponent(id)}`);
-      else if (type !== 'sales') shell.toast('Connect to the internet to reverse a posted document');
+      const form = RIGHTLY[type];
+      if (!form) shell.toast('Connect to the internet to reverse a posted document');
+      else if (await confirm(OFFLINE)) location.assign(`${form}?replaces=${encodeURIComponent(id)}`);
       return;
     }
     const kind = type as ReversedType;

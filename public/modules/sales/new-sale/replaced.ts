@@ -32,7 +32,8 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
   if (!id) return undefined;
   // Without a connection the book of the device knows it.
   const readHere = isOfflineSalesSession() && globalThis.__ZarlenOfflineSales?.localSaleReferenceReader();
-  const sale = fieldsOf(await (readHere || get)(`/sales/${encodeURIComponent(id)}`));
+  const read = readHere || get;
+  const sale = fieldsOf(await read(`/sales/${encodeURIComponent(id)}`));
   needPosted(sale);
   const items = isList(sale.items) ? sale.items.map(fieldsOf) : [];
   const { lines } = fieldsOf(sale.tax_snapshot);
@@ -55,7 +56,7 @@ export async function readReplaced(params: URLSearchParams): Promise<ReplacedSal
     ticket: {
       cart: cartOf(items, codes),
       customerId: String(sale.customer_id ?? ''),
-      date: await reversalDay({ get }, { day, id }),
+      date: await reversalDay({ get: read }, { day, id }),
       dueDate: String(sale.due_date ?? ''),
       discount: String(sale.discount_exact ?? '0'),
       ...(treatment && { treatment }),
