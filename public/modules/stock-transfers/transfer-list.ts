@@ -11,6 +11,7 @@ import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { openNewTransfer } from './new-transfer.ts';
 
 type Transfer = ReturnType<typeof readRow>;
 
@@ -28,7 +29,10 @@ export const transferList = (page: Page, host: HTMLElement, changed: () => unkno
     draw: table.draw,
     empty: () => ({ icon: 'truck', title: 'No transfers yet.' }),
     failure: unavailable('truck', 'Transfers unavailable'),
-    actions: { reverse: (transfer) => reverseTransfer(page, transfer, changed) },
+    actions: {
+      rightly: ({ id }) => openNewTransfer(page, { replaces: id }, changed),
+      reverse: (transfer) => reverseTransfer(page, transfer, changed),
+    },
   });
 
 const table = recordTable<Transfer>('Transfers', [
@@ -46,10 +50,11 @@ const table = recordTable<Transfer>('Transfers', [
   },
   {
     title: 'Actions',
-    cell: ({ isReversed, isReversal }) =>
-      isReversed || isReversal
-        ? ''
-        : rowActions(rowAction('reverse', 'Reverse', { posts: '/stock-transfers/:id/reverse' })),
+    cell: ({ isReversed, isReversal }) => {
+      const way = { posts: '/stock-transfers/:id/reverse' };
+      if (isReversed || isReversal) return '';
+      return rowActions(rowAction('rightly', 'Enter it rightly', way), rowAction('reverse', 'Reverse', way));
+    },
   },
 ]);
 

@@ -119,7 +119,8 @@ function move(
   checkPeriod(call, date);
   const out = goods.map((line) => ({ ...line, placeId: terms.from_warehouse_id, qty: -line.qty }));
   const into = goods.map((line) => ({ ...line, placeId: terms.to_warehouse_id, valueMinor: negated(line.valueMinor) }));
-  moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer', isDelivered }, [...out, ...into]);
+  const source = { type: 'stock_transfer', id, date, movementType: 'transfer', isDelivered };
+  moveStock(call, { ...source, isReversal: terms.reverses_id !== null }, [...out, ...into]);
   keepDocument<Content>(call, {
     ...document,
     kind: 'stock_transfer',
@@ -145,7 +146,12 @@ export const TRANSFERS = ownList('stock_transfer', (call) => {
 /** A stock transfer with its lines. */
 export function readStockTransfer(call: LedgerCall, id: string) {
   const transfer = readOwn<Content>(call, 'stock_transfer', id);
-  return { ...tellTransfer(call, transfer, placeNames(call)), items: transfer.content.items };
+  const items = transfer.content.items.map((item) => {
+    const { name: product_name, sku } =
+      call.book.get('SELECT name, sku FROM products WHERE id = ?', [item.product_id]) ?? {};
+    return { ...item, product_name, sku };
+  });
+  return { ...tellTransfer(call, transfer, placeNames(call)), items };
 }
 
 function tellTransfer(
