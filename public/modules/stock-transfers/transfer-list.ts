@@ -5,6 +5,7 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { ONWARD } from '../../core/onward.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -39,7 +40,7 @@ const table = recordTable<Transfer>('Transfers', [
   { title: 'No.', cell: ({ number }) => safeHtml(html`<b>${number}</b>`), isCode: true },
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
   { title: 'From → To', cell: (transfer) => wayOf(transfer) },
-  { title: 'Reason', cell: ({ reason }) => reason || '—' },
+  { title: 'Reason', cell: ({ reason }) => sayNote(reason) || '—' },
   { title: 'Value', cell: ({ value, date }) => fmt.money(value, undefined, date), isFigure: true },
   {
     title: 'Status',

@@ -1,5 +1,6 @@
 import { exactToNumber, negated, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
@@ -86,7 +87,7 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
     {
       from_warehouse_id: to_warehouse_id,
       to_warehouse_id: from_warehouse_id,
-      reason: `Reversal of ${number}`,
+      reason: entryNote('Reversal of {reference}', { reference: number }),
       reverses_id: transferId,
     },
     broughtGoods(call, 'stock_transfer', transferId).map(({ shelf, qty, costMinor }) => ({
