@@ -3,8 +3,8 @@ import type { PurchaseToPost } from '../../../packages/database/posting/purchase
 import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import {
   countsSince as countsSinceBill,
+  explainsCount,
   FOUND_MORE,
-  mayBeDelivery,
   quantityOfEach,
   WERE_COUNTED,
 } from '../../../packages/database/posting/typed-late.ts';
@@ -150,10 +150,9 @@ function askWhen(
   }
   if (said.isOfThatDay) askOfCount(call, counted, WERE_COUNTED, { asks: 'happened' });
   // What the counts had found too much of what came, or too little of what left.
-  const found = counted.filter(({ moved, counts }) => {
-    const some = -sum(counts.map((count) => BigInt(Number(count.found))));
-    return some * moved > 0n && mayBeDelivery(some, moved);
-  });
+  const found = counted.filter(({ moved, counts }) =>
+    explainsCount(-moved, sum(counts.map((count) => BigInt(Number(count.found))))),
+  );
   if (said.isDated || found.length === 0) return;
   const came = found.every(({ moved }) => moved < 0n);
   askOfCount(call, found, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
