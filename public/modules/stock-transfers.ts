@@ -29,13 +29,13 @@ export const stockTransfersPage = definePage(async (page) => {
         page,
         locations.find((one) => one.id === id),
       ),
-    transfer: () => openNewTransfer(page, undefined, page.redraw),
+    transfer: () => openNewTransfer(page, {}, page.redraw),
   });
   await Promise.all([stock.load(), transfers.load()]);
   if (!instruction || !page.active()) return;
   // A page that is drawn anew doesn't open it again.
   params.delete('command');
-  await openNewTransfer(page, instruction, () => location.assign('#/stock-transfers'));
+  await openNewTransfer(page, { instruction }, () => location.assign('#/stock-transfers'));
   // The device book knows the places, and not what they hold.
 }, fromServer);
 

@@ -1,7 +1,5 @@
-import { MORE_HAS_LEFT, type Replaced, replacedIn } from '../../packages/database/posting/instead.ts';
+import { type Replaced, replacedIn } from '../../packages/database/posting/instead.ts';
 import { readPayload } from '../../packages/database/posting/read-payload.ts';
-import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
-import type { SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
@@ -11,22 +9,21 @@ import { mayCorrect } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { needPermission } from '../business/roles.ts';
 import { id, list, optional, record } from '../http/read.ts';
-import { Refusal, refuse } from '../http/refusal.ts';
+import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { openDayFrom } from './accounts/periods.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
 import { keepDetails, readDetails } from './document-details.ts';
-import { findDocument, type Posted } from './documents.ts';
+import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { applyPart } from './money/payments.ts';
 import { findPayable } from './money/settlements.ts';
-import { findOwn } from './own-documents.ts';
 import type { PurchasePapers } from './purchases/purchases.ts';
 import { reverseTrade } from './reversals.ts';
-import { keepingCounts } from './stock/counted-since.ts';
+import { replacing } from './stock/counted-since.ts';
 import { postLateCosts } from './stock/late-costs.ts';
-import { leavePlace } from './stock/settling.ts';
 import { isOwnChange, reverseStockAdjustment } from './stock/stock-adjustments.ts';
+import { reverseStockTransfer } from './stock/stock-transfers.ts';
 import { noteReplaced, tellMoment } from './stock/timeline.ts';
 
 /** How a sale or a purchase names the one in whose place it is entered. */
@@ -43,68 +40,70 @@ export const mayReplace = ({ role, body }: Pick<Call, 'role'> & { readonly body:
   body.replaces === undefined || mayCorrect(role);
 
 type Trade = 'sale' | 'purchase';
-type Kind = Trade | 'stock_adjustment';
+type Kind = Trade | 'stock_adjustment' | 'stock_transfer';
+
+const isTrade = (kind: Kind): kind is Trade => kind === 'sale' || kind === 'purchase';
 
 interface Right {
   readonly id: string;
   readonly day: string | null | undefined;
   readonly partyId?: string | null | undefined;
-  readonly replaces: Replaced;
+  readonly replaces: Replaced | null | undefined;
 }
 
 /** A document that may be the wrong one, whatever its kind. */
 interface Found {
+  readonly kind: string;
   readonly number: string;
-  readonly status: unknown;
-  readonly day: string;
-  readonly partyId: SqlValue | undefined;
+  readonly status: string;
+  readonly date: string;
+  readonly partyId: string | null;
   /** When it was written down, in milliseconds. */
   readonly entered: number;
 }
 
-function find(call: LedgerCall, kind: Kind, id: string | null | undefined): Found | undefined {
-  if (kind === 'stock_adjustment') {
-    const own = id ? findOwn(call, kind, id) : undefined;
-    return own && { ...own, day: own.date, entered: Date.parse(own.createdAt) };
-  }
-  const row = findDocument(call, kind, id);
+export function findEntered({ book }: Pick<LedgerCall, 'book'>, id: string): Found | undefined {
+  const row = book.get(
+    `SELECT 'sale' AS kind, invoice_no AS number, status, sale_date AS date, customer_id AS party, hlc, NULL AS at
+       FROM sales WHERE id = ?1
+     UNION ALL SELECT 'purchase', bill_no, status, purchase_date, supplier_id, hlc, NULL FROM purchases WHERE id = ?1
+     UNION ALL SELECT kind, number, status, document_date, party_id, NULL, created_at FROM server_documents WHERE id = ?1`,
+    [id],
+  );
   return (
     row && {
-      number: String(row.invoice_no ?? row.bill_no),
-      status: row.status,
-      day: String(row.sale_date ?? row.purchase_date),
-      partyId: row.customer_id ?? row.supplier_id,
-      entered: decodeHlc(String(row.hlc))?.physical ?? 0,
+      ...{ kind: String(row.kind), number: String(row.number), status: String(row.status), date: String(row.date) },
+      partyId: row.party == null ? null : String(row.party),
+      entered: decodeHlc(String(row.hlc))?.physical ?? Date.parse(String(row.at)),
     }
   );
 }
 
 /**
- * Posts a sale, a purchase or a change of the stock in the place of one that was entered wrongly, which is taken back: that one never
- * happened, and this one did when it was thought to have. What was paid since for the wrong one pays for this.
+ * Posts what names another document in the place of that one, which was entered wrongly and is taken back: it never happened, and this
+ * one did when it was thought to have. What was paid since for the wrong one pays for this.
  */
 export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: () => Posted): Posted {
   const { id, replaces } = right;
-  const wrong = find(call, kind, replaces.id);
-  if (find(call, kind, id)) return post();
-  if (!wrong) refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind.replaceAll('_', ' ')] }]);
+  if (!replaces || findEntered(call, id)) return post();
+  const wrong = findEntered(call, replaces.id);
+  if (wrong?.kind !== kind) {
+    refuse(404, 'DOCUMENT_NOT_FOUND', ['There is no such {kind}.', { kind: [kind.replaceAll('_', ' ')] }]);
+  }
   const { number } = wrong;
-  const present = rightNumber(call, kind, replaces.id);
+  const present = rightNumber(call, replaces.id);
   if (present) refuse(409, 'DOCUMENT_VOID', [ENTERED_RIGHTLY, { number: present }]);
   if (wrong.status === 'void') refuse(409, 'DOCUMENT_VOID', ['{number} was taken back.', { number }]);
-  if (!(kind === 'stock_adjustment' ? isOwnChange(call, replaces.id) : standsAlone(call, kind, replaces.id))) {
+  if (!(isTrade(kind) ? standsAlone(call, kind, replaces.id) : isOwnChange(call, replaces.id))) {
     refuse(409, 'DOCUMENT_IN_USE', [
       '{number} belongs to an order, a delivery or other work. Take it back, then enter it there again.',
       { number },
     ]);
   }
   const takeBack = () => {
-    const own = { ...call, params: { id: replaces.id } };
-    keepingCounts(own, () =>
-      kind === 'stock_adjustment'
-        ? reverseStockAdjustment(call, replaces.id)
-        : reverseTrade(call, kind, replaces.id, { withPayments: replaces.payments }),
-    );
+    if (kind === 'stock_adjustment') reverseStockAdjustment(call, replaces.id);
+    else if (kind === 'stock_transfer') reverseStockTransfer(call, replaces.id);
+    else reverseTrade(call, kind, replaces.id, { withPayments: replaces.payments });
     // Nobody is asked whether something else was entered in its place.
     noteReplaced(call.book, replaces.id);
     keepDetails(call, replaces.id, { replaced_by: id });
@@ -112,16 +111,12 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
   };
   const at = momentOf(call, kind, replaces.id, wrong, right.day ?? call.today);
   if (at !== undefined) tellMoment(call.book, id, at);
-  const paid = kind === 'stock_adjustment' ? [] : paidSince(call, kind, replaces);
-  // What was sold comes back first, and whoever buys on credit owes only one of both. What was bought or found may have left since.
-  const goesLast = mayHaveLeft(call, kind, replaces.id);
-  if (goesLast) leavePlace(call.book, kind, replaces.id);
-  else takeBack();
+  const paid = isTrade(kind) ? paidSince(call, kind, replaces) : [];
   if (kind === 'purchase') keepPapers(call, { from: replaces.id, to: id });
-  const posted = post();
-  if (goesLast) needEnough(takeBack);
-  if (kind === 'stock_adjustment') return posted;
-  if (wrong.partyId === right.partyId) for (const part of paid) payWith(call, kind, id, part);
+  // Whoever buys on credit owes only one of both.
+  const posted = replacing({ ...call, params: { id: replaces.id } }, takeBack, post);
+  if (!isTrade(kind)) return posted;
+  if (wrong.partyId === (right.partyId ?? null)) for (const part of paid) payWith(call, kind, id, part);
   else if (paid.length > 0) call.warnings?.push({ code: 'PAID_BY_ANOTHER', message: PAID_BY_ANOTHER, matches: paid });
   return posted;
 }
@@ -132,21 +127,6 @@ function keepPapers(call: LedgerCall, { from, to }: { readonly from: string; rea
   keepDetails(call, to, { due_date, supplier_bill_no, notes });
 }
 
-/** Whether goods that a document brought may not be there any more to be taken back, where that is refused. */
-function mayHaveLeft({ book }: LedgerCall, kind: Kind, id: string): boolean {
-  if (kind !== 'stock_adjustment') return kind === 'purchase';
-  return book
-    .all(
-      `SELECT m.* FROM stock_movements m JOIN products p ON p.id = m.product_id AND p.negative_stock = 'deny'
-       WHERE m.source_type = ? AND m.source_id = ? AND m.qty_delta_scaled > 0`,
-      [kind, id],
-    )
-    .some(
-      ({ product_id, warehouse_id, qty_delta_scaled: found }) =>
-        localStockOnHandScaled(book, String(product_id), String(warehouse_id)) < Number(found),
-    );
-}
-
 /** The document that was entered in the place of another one, or of the one that had taken its place; itself where there is none. */
 function rightOne(call: LedgerCall, id: string): string {
   const { replaced_by: right } = readDetails<{ readonly replaced_by: string }>(call, id);
@@ -154,25 +134,16 @@ function rightOne(call: LedgerCall, id: string): string {
 }
 
 /** By which number people find what took a document's place. */
-export function rightNumber(call: LedgerCall, kind: Kind, id: string): string | null {
+export function rightNumber(call: LedgerCall, id: string): string | null {
   const right = rightOne(call, id);
-  return right === id ? null : String(find(call, kind, right)?.number);
+  return right === id ? null : String(findEntered(call, right)?.number);
 }
 
 /** What a device was paid for a document, before it heard of the right one, pays for that. */
-export function paysFor(call: LedgerCall, kind: Trade, id: string | null | undefined): string | null | undefined {
+export function paysFor(call: LedgerCall, id: string | null | undefined): string | null | undefined {
   const right = id && rightOne(call, id);
-  const [named, now] = [id, right].map((one) => find(call, kind, one));
-  return now && now.partyId === named?.partyId ? right : id;
-}
-
-function needEnough(takeBack: () => void): void {
-  try {
-    takeBack();
-  } catch (error) {
-    if (error instanceof Refusal && error.code === 'INSUFFICIENT_STOCK') refuse(409, error.code, MORE_HAS_LEFT);
-    throw error;
-  }
+  if (!right || right === id) return id;
+  return findEntered(call, right)?.partyId === findEntered(call, id)?.partyId ? right : id;
 }
 
 const PAID_BY_ANOTHER =
@@ -208,7 +179,7 @@ function momentOf(call: LedgerCall, kind: Kind, id: string, wrong: Found, day: s
     [kind, id],
   );
   if (moved?.at == null) return undefined;
-  const { day: wrongDay, entered } = wrong;
+  const { date: wrongDay, entered } = wrong;
   if (wrongDay !== day && businessDay(new Date(entered), call.tenant.timezone) === day) return entered * 1000;
   return [openDayFrom(call, wrongDay), reversalDay(call, wrongDay)].includes(day) ? Number(moved.at) : undefined;
 }

@@ -1,15 +1,13 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { insert } from '../../packages/database/insert.ts';
 import { negated } from '../../packages/database/posting/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
-import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { refuse } from '../http/refusal.ts';
 import { type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
-import { costPostedTogether, postDifference, postLateCosts } from './stock/late-costs.ts';
+import { costPostedTogether, postDifference } from './stock/late-costs.ts';
 import { keepLatestCost } from './stock/stock-cost.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
@@ -78,7 +76,6 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   const hlc = stamp(call);
   for (const movement of movements) {
     const qty = -Number(movement.qty_delta_scaled);
-    if (qty < 0) refuseMissingStock(call, movement, qty);
     insert(book, 'stock_movements', {
       ...movement,
       movement_type: 'reversal',
@@ -103,19 +100,6 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
       source: { type: 'stock_cost', id },
     });
   }
-  postLateCosts(call);
-}
-
-function refuseMissingStock({ book }: LedgerCall, movement: SqlRow, qty: number): void {
-  const { product_id, warehouse_id } = movement;
-  const product = book.get('SELECT name, track_stock, negative_stock FROM products WHERE id = ?', [product_id ?? null]);
-  if (product?.track_stock !== 1 || product.negative_stock !== 'deny') return;
-  const onHand = localStockOnHandScaled(book, String(product_id), String(warehouse_id));
-  if (onHand + BigInt(qty) >= 0n) return;
-  refuse(409, 'INSUFFICIENT_STOCK', [
-    'Some of the {name} of this document is gone already. If something in it was typed wrongly, tap “Enter it rightly”.',
-    { name: String(product.name) },
-  ]);
 }
 
 /**

@@ -18,7 +18,7 @@ import { mayReplace, needReversible } from '../ledger/replacements.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { momentEntered } from '../ledger/stock/late-moves.ts';
-import { broughtGoods } from '../ledger/stock/stock-cost.ts';
+import { needBrought } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was bought from suppliers and is here already. */
@@ -81,7 +81,7 @@ export default defineRoutes(
     { body: reversal },
     correction('/purchases/:id/reverse-services', (call) => {
       const { items, status } = readPurchase(call, call.params.id);
-      if (status === 'posted') broughtGoods(call, 'purchase', call.params.id);
+      if (status === 'posted') needBrought(call, 'purchase', call.params.id);
       const voided = reversePurchase(call);
       return {
         ...tellReversal(voided, call.body.id),

@@ -45,7 +45,7 @@ export default defineRoutes(
   get('/stock-adjustments', { query: ADJUSTMENTS.query }, (call) => listStockAdjustments(call, call.query)),
   get('/stock-adjustments/:id', (call) => ({
     ...readStockAdjustment(call, call.params.id),
-    replaced_by: rightNumber(call, 'stock_adjustment', call.params.id),
+    replaced_by: rightNumber(call, call.params.id),
   })),
 
   post('/stock-adjustments', { body: adjustment }, (call) => {

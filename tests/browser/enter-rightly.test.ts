@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import type { Answer } from '../server/harness.ts';
 import { balances } from '../server/proved.ts';
 import { register } from '../server/register.ts';
 import { goOffline, type Shop, test, type View } from './harness.ts';
@@ -196,4 +197,28 @@ test('thirty that broke in place of three are entered rightly from the list of s
   await page.getByText('ADJ-000003').waitFor();
   expect(await owner.get(`/products/${product_id}`)).toMatchObject({ stock_qty: '37' });
   expect(await balances(owner, '1200', '5100')).toEqual(['3700.00', '300.00']);
+});
+
+test('ten that went to the godown in place of one are entered rightly from the list of transfers, though some left there since', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const { id: product_id } = await owner.post('/products', { name: 'Ghee', purchase_price: '100', opening_qty: '12' });
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const [{ id: main }] = (await owner.get('/locations')).filter(({ is_default }: Answer) => is_default);
+  const way = { from_warehouse_id: main, to_warehouse_id: godown, reason: 'Shop is full' };
+  await owner.post('/stock-transfers', { ...way, items: [{ product_id, qty: '10' }] });
+  const items = [{ product_id, qty: '1', unit_price: '150' }];
+  await owner.post('/sales', { items, warehouse_id: godown, payment_method: 'cash' });
+  const page = await shop.open({ width: 360, touch: true, path: '/app.html#/stock-transfers' });
+  await page.getByRole('button', { name: 'Enter it rightly' }).click();
+  const form = page.getByRole('dialog', { name: 'Enter it rightly' });
+  await form.getByText('In place of TRF-000001').waitFor();
+  expect(await form.getByLabel('From').inputValue()).toBe(main);
+  expect(await form.getByLabel('Reason').inputValue()).toBe('Shop is full');
+  await form.getByLabel('Quantity').fill('1');
+  await form.getByRole('button', { name: 'Move goods' }).click();
+  await page.getByRole('button', { name: 'Yes, move them' }).click();
+  await page.getByText('TRF-000003').first().waitFor();
+  expect(await owner.get('/stock/by-location')).toMatchObject([{ warehouse_id: main, qty: '11', value: '1100.00' }]);
 });

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { type Client, test } from './harness.ts';
+import { type Answer, type Client, test } from './harness.ts';
 import { balances } from './proved.ts';
 
 /** Ten bags were bought and three sold; then somebody counted seven. Both papers had a wrong price. */
@@ -138,4 +138,76 @@ test('a change of the stock is entered rightly in the place of the wrong one, al
   const lost = await server.hire(owner, 'viewer');
   const asked = { reason: 'Looked', items: [{ product_id, qty_delta: '1' }], replaces: found.id };
   await expect(lost.post('/stock-adjustments', asked)).rejects.toMatchObject({ status: 403 });
+});
+
+test('goods that were moved wrongly are moved rightly, whatever has happened since in either place', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const [{ id: shop }] = (await owner.get('/locations')).filter(({ is_default }: Answer) => is_default);
+  const enter = async (name: string, more: object = {}) =>
+    String((await owner.post('/products', { name, purchase_price: '10', opening_qty: '20', ...more })).id);
+  const [rice, tea, jam] = [await enter('Rice'), await enter('Tea'), await enter('Jam', { negative_stock: 'allow' })];
+  const move = (product_id: string, qty: string, replaces?: string, [from, to] = [shop, godown]) =>
+    owner.post('/stock-transfers', {
+      ...{ from_warehouse_id: from, to_warehouse_id: to, reason: 'Full', items: [{ product_id, qty }], replaces },
+    });
+  const sell = (product_id: string, qty: string) =>
+    owner.post('/sales', {
+      ...{ warehouse_id: godown, payment_method: 'cash', items: [{ product_id, qty, unit_price: '20' }] },
+    });
+  const count = (product_id: string, counted_qty: string, warehouse_id: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', warehouse_id, items: [{ product_id, counted_qty }] });
+  const held = async (product: string): Promise<number[]> => {
+    const all: Answer[] = await owner.get('/stock/by-location');
+    const at = (place: string) => all.find((one) => one.product_id === product && one.warehouse_id === place);
+    return [shop, godown].map((place) => Number(at(place)?.qty ?? 0));
+  };
+
+  const ten = await move(rice, '10');
+  await sell(rice, '5');
+  await expect(move(rice, '1', ten.id)).rejects.toThrow('More of these goods has left since');
+  await expect(owner.post(`/stock-transfers/${ten.id}/reverse`, {})).rejects.toMatchObject({
+    code: 'INSUFFICIENT_STOCK',
+  });
+  expect(await held(rice), 'nothing was taken back').toEqual([10, 5]);
+  const six = await move(rice, '6', ten.id);
+  expect(await held(rice)).toEqual([14, 1]);
+  expect(await owner.get(`/stock-transfers/${ten.id}`)).toMatchObject({ status: 'void', replaced_by: six.transfer_no });
+  await expect(move(rice, '6', ten.id)).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
+  // The first place wouldn't have enough for both.
+  const all = await move(rice, '20', six.id);
+  expect(await held(rice)).toEqual([0, 15]);
+  server.pass({ minutes: 10 });
+  await count(rice, '3', shop);
+  await count(rice, '12', godown);
+  const instead = {
+    id: randomUUID(),
+    replaces: all.id,
+    from_warehouse_id: shop,
+    to_warehouse_id: godown,
+    reason: 'Full',
+  };
+  const again = () => owner.post('/stock-transfers', { ...instead, items: [{ product_id: rice, qty: '17' }] });
+  await again();
+  expect(await again()).toMatchObject({ replayed: true });
+  expect(await held(rice), 'as it was counted').toEqual([3, 12]);
+  expect(await balances(owner, '5100'), 'what both counts have found').toEqual(['0']);
+
+  const wrongGoods = await move(rice, '2');
+  const wrongWay = await move(tea, '4', wrongGoods.id);
+  expect([await held(rice), await held(tea)]).toEqual([
+    [3, 12],
+    [16, 4],
+  ]);
+  await expect(move(tea, '4', wrongWay.id, [godown, shop])).rejects.toThrow('There is not enough of Tea in Godown.');
+  // What may be sold before it comes may be missing.
+  const jars = await move(jam, '10');
+  await sell(jam, '5');
+  await move(jam, '1', jars.id);
+  expect(await held(jam)).toEqual([19, -4]);
+  const viewer = await server.hire(owner, 'viewer');
+  const asked = { ...instead, id: randomUUID(), replaces: wrongWay.id, items: [{ product_id: tea, qty: '1' }] };
+  await expect(viewer.post('/stock-transfers', asked)).rejects.toMatchObject({ status: 403 });
 });

@@ -4,8 +4,10 @@ import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { refusalOf } from '../../server/http/errors.ts';
 import { refuse } from '../../server/http/refusal.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
+import { postInstead } from '../../server/ledger/replacements.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
+import { keepingCounts } from '../../server/ledger/stock/counted-since.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
 import type { Happening } from '../../server/ledger/stock/replay.ts';
 import { liveAnewFrom } from '../../server/ledger/stock/settling.ts';
@@ -55,18 +57,26 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => SEEDS.map((seed)
       {
         id,
         day,
+        wrong,
         ...one
-      }: Pick<Happening, 'id' | 'kind' | 'placeId' | 'qty' | 'price'> & { day: string; of?: string; to?: string },
+      }: Pick<Happening, 'id' | 'kind' | 'placeId' | 'qty' | 'price'> & {
+        day: string;
+        of?: string;
+        to?: string;
+        wrong?: (typeof history)[number];
+      },
       post: () => unknown,
       reverse: () => unknown,
     ) => {
       if (!attempt(post)) return;
       entered += 1;
       const earlier = (sourceId: string) => ({ id: sourceId, at: 0, goods: [], before: 0n });
-      const happened = { ...one, id, day, at: 0, entered, of: one.of ? earlier(one.of) : undefined };
+      const of = one.of ? earlier(one.of) : undefined;
+      const happened = { ...one, id, day, at: 0, entered: wrong?.entered ?? entered, of };
+      history = history.filter((other) => other.id !== wrong?.id);
       history.push(happened, ...(one.to ? [{ ...happened, placeId: one.to, qty: -one.qty }] : []));
       undoings.push(() => {
-        if (!attempt(reverse)) return;
+        if (!attempt(() => keepingCounts({ ...call, params: { id } }, reverse))) return;
         history = history.filter((other) => other.id !== id);
         undone += 1;
       });
@@ -134,19 +144,29 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => SEEDS.map((seed)
         () => reverseStockAdjustment(call, id),
       );
     };
-    const move = () => {
-      const [{ id, day, placeId: fromId }, qty] = [at(), 1 + below(5)];
+    /** The right one stands where the wrong one was thought to have stood. */
+    const move = (wrong?: (typeof history)[number]) => {
+      const [{ id, placeId: fromId, ...drawn }, qty] = [at(), 1 + below(5)];
       const toId = fromId === main ? branch : main;
+      const day = wrong?.day ?? drawn.day;
+      const replaces = wrong && { id: wrong.id, payments: [] };
       enter(
-        { id, day, placeId: fromId, kind: 'moved', qty: -some(qty), to: toId },
-        () => postStockTransfer(call, { id, date: day, fromId, toId, items: items(qty, {}) }),
+        { id, day, placeId: fromId, kind: 'moved', qty: -some(qty), to: toId, ...(wrong && { wrong }) },
+        () =>
+          postInstead(call, 'stock_transfer', { id, day, replaces }, () =>
+            postStockTransfer(call, { id, date: day, fromId, toId, items: items(qty, {}) }),
+          ),
         () => reverseStockTransfer(call, id),
       );
+    };
+    const moveRightly = () => {
+      const wrong = pick(history.filter(({ kind, qty }) => kind === 'moved' && qty < 0n));
+      if (wrong) move(wrong);
     };
     const undo = () => undoings.splice(pick([below(undoings.length || 1), -1]), 1)[0]?.();
 
     for (let step = 0; step < 90; step++) {
-      const [what] = [pick([buy, buy, sell, sell, sell, giveBack, change, count, move, undo, undo])];
+      const [what] = [pick([buy, buy, sell, sell, sell, giveBack, change, count, move, moveRightly, undo, undo])];
       what();
       // A count of an earlier day comes after all that is entered for it.
       const isLast = ({ kind, day }: (typeof history)[number]) => Number(kind === 'counted' && day < TODAY);

@@ -10,8 +10,8 @@ import { localStockOnHandScaled } from './stock-on-hand.ts';
  */
 export const countsSince = (billDate: string): string => calendarShift(billDate, -7);
 
-/** One that turned up is no sign of a whole delivery. */
-export const mayBeDelivery = (found: bigint, came: bigint): boolean => 2n * magnitude(found) >= magnitude(came);
+/** Whether a count is as near to the books if these goods came before it. One that turned up is no sign of a whole delivery. */
+export const explainsCount = (came: bigint, found: bigint): boolean => magnitude(found - came) <= magnitude(found);
 
 export const FOUND_MORE = 'A stock count has found more of these goods than the books had. Say when they came.';
 
@@ -43,7 +43,7 @@ export function quantityOfEach(lines: readonly Line[]): ReadonlyMap<string, bigi
 export function foundBefore(db: SqliteLike, day: string, warehouseId: string, lines: readonly Line[]): FoundGoods[] {
   return [...quantityOfEach(lines)].flatMap(([productId, came]) => {
     const found = sum(countsOf(db, { productId, warehouseId, since: countsSince(day) }));
-    return found > 0n && mayBeDelivery(found, came) ? [stockAfter(db, { productId, warehouseId, moved: came })] : [];
+    return explainsCount(came, found) ? [stockAfter(db, { productId, warehouseId, moved: came })] : [];
   });
 }
 

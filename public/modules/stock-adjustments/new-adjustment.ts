@@ -78,7 +78,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
           isSent: isHeld,
           lines: () => lines.all(),
         }),
-    replaces ? readReplaced(dialog, replaces) : undefined,
+    replaces ? readReplaced(dialog, '/stock-adjustments', replaces) : undefined,
   ]);
   const before = isHeld ? undefined : (count?.before ?? interrupted(draft?.before));
   const named = instruction?.source_location_id ?? replaced?.location;

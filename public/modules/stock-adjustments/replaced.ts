@@ -6,10 +6,11 @@ import { quantityAfter } from '../../services/inventory-values.ts';
 import { needPosted, reversalDay } from '../../services/reviews/reversal-day.ts';
 import { adjustedLine } from './adjusted-line.ts';
 
-/** A change of the stock that was entered wrongly, as its form begins with it. What is saved takes its place. */
-export interface ReplacedAdjustment {
-  /** Each with its `product_id`, `name` and `qty_delta`. */
+/** What was changed or moved wrongly, as its form begins with it. What is saved takes its place. */
+export interface ReplacedStock extends Fields {
+  /** Each with its `product_id`, `name` and quantity. */
   readonly items: readonly Fields[];
+  /** Where it was changed, or from where it was moved. */
   readonly location: string;
   readonly reason: string;
   readonly date: string;
@@ -18,23 +19,28 @@ export interface ReplacedAdjustment {
 
 const TOLD = 'In place of {number} of {date}. It is taken back when you save this one.';
 
-export async function readReplaced(dialog: Dialog, id: string): Promise<ReplacedAdjustment> {
-  const adjustment = fieldsOf(await dialog.get(`/stock-adjustments/${encodeURIComponent(id)}`));
-  needPosted(adjustment);
-  const { items, warehouse_id, reason, adjustment_date, adjustment_no } = adjustment;
-  const day = String(adjustment_date);
+export async function readReplaced(
+  dialog: Dialog,
+  path: '/stock-adjustments' | '/stock-transfers',
+  id: string,
+): Promise<ReplacedStock> {
+  const wrong = fieldsOf(await dialog.get(`${path}/${encodeURIComponent(id)}`));
+  needPosted(wrong);
+  const { items, reason, adjustment_date, transfer_date = adjustment_date, adjustment_no } = wrong;
+  const day = String(transfer_date);
   return {
+    ...wrong,
     items: (isList(items) ? items : []).map(fieldsOf).map((item) => ({ ...item, name: item.product_name })),
-    location: String(warehouse_id),
+    location: String(wrong.warehouse_id ?? wrong.from_warehouse_id),
     reason: String(reason ?? ''),
     date: await reversalDay(dialog, { day, id }),
-    told: [TOLD, { number: String(adjustment_no), date: day }],
+    told: [TOLD, { number: String(adjustment_no ?? wrong.transfer_no), date: day }],
   };
 }
 
 /** The goods of a place as they are once the wrong change is taken back: from there people see where the right one leads. */
 export async function goodsWithout(
-  { items, location }: ReplacedAdjustment,
+  { items, location }: ReplacedStock,
   dialog: Dialog,
   goods: Choice[],
   place: string,

@@ -16,7 +16,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
+import { type Fields, fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
@@ -29,6 +29,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { nameOf } from '../stock-adjustments/adjusted-line.ts';
+import { readReplaced } from '../stock-adjustments/replaced.ts';
 import { type Location, readLocations } from './location-table.ts';
 
 interface MovedLine {
@@ -45,22 +46,35 @@ interface TransferRequest extends ReviewedRequest {
 
 const CHANGED = 'Reviewed transfer records are no longer active. Interpret it again.';
 
+interface TransferStart {
+  readonly instruction?: CommandDraft;
+  /** The transfer that was entered wrongly, whose place this one takes. */
+  readonly replaces?: string;
+}
+
 /** Moves goods from one place to another, at what they cost. */
 export async function openNewTransfer(
   page: Page,
-  instruction: CommandDraft | undefined,
+  { instruction, replaces }: TransferStart,
   done: () => unknown,
 ): Promise<void> {
-  const id = instruction?.command_review_id;
+  const id = instruction?.command_review_id ?? replaces;
   const held = heldRecord<TransferRequest>(id ? `stock-transfer:${id}` : 'stock-transfer');
   const calls = held.intent
     ? held.intent.calls
     : instruction && commandReviewTransport(id, { operation: 'inventory.transfer' });
   const dialog = page.dialog(calls);
-  const [answer, products] = await Promise.all([dialog.get('/locations'), choicesOf(dialog, 'products')]);
+  const [answer, products, replaced] = await Promise.all([
+    dialog.get('/locations'),
+    choicesOf(dialog, 'products'),
+    replaces ? readReplaced(dialog, '/stock-transfers', replaces) : undefined,
+  ]);
   const locations = readLocations(answer);
   const goods = products.filter(isCounted);
   const instructed = instruction && !held.intent ? await instructedLines(dialog, instruction, goods, locations) : [];
+  const wrong = replaced?.items.map((item) => {
+    return { product_id: String(item.product_id), name: nameOf(item), qty: String(item.qty) };
+  });
   let lines: LineEditor<MovedLine>;
   const draft = await keepForm<MovedLine>('stock-transfer-form', {
     of: id,
@@ -70,8 +84,9 @@ export async function openNewTransfer(
   dialog.assertActive();
 
   openHeldForm<TransferRequest>(dialog, held, {
-    title: 'New transfer',
-    fields: fieldsFor(locations, goods, instruction),
+    title: replaces ? 'Enter it rightly' : 'New transfer',
+    ...(replaced && { terms: html`<p class="note">${inMarkup(replaced.told)}</p>` }),
+    fields: fieldsFor(locations, goods, replaced ?? instruction),
     draft,
     note: html`<p class="muted">${inMarkup('You have as much as before, only in another place.')}</p>`,
     texts: {
@@ -85,7 +100,7 @@ export async function openNewTransfer(
           { label: 'Product', isText: true, show: ({ name }) => name },
           { label: 'Quantity', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
         ],
-        lines: held.intent?.lines ?? draft.before?.lines ?? instructed,
+        lines: held.intent?.lines ?? draft.before?.lines ?? wrong ?? instructed,
         remove: 'Remove line',
       });
       const add = (chosen: string) => {
@@ -128,6 +143,7 @@ export async function openNewTransfer(
         transfer_date,
         reason: text('reason'),
         ...CAN_BE_ASKED,
+        ...(replaces && { replaces }),
       };
       return { path: '/stock-transfers', body: { ...terms, items }, lines: all.map((line) => ({ ...line })), calls };
     },
@@ -171,7 +187,8 @@ async function instructedLines(
   });
 }
 
-function fieldsFor(locations: readonly Location[], goods: readonly Choice[], draft: CommandDraft | undefined): string {
+function fieldsFor(locations: readonly Location[], goods: readonly Choice[], draft: Fields = {}): string {
+  const { location, to_warehouse_id, source_location_id, destination_location_id, date, reason } = draft;
   const main = locations.find(({ isMain }) => isMain) ?? locations[0];
   const other = locations.find((location) => location !== main);
   const list = (name: string, label: Phrase, chosen: unknown) => {
@@ -182,11 +199,11 @@ function fieldsFor(locations: readonly Location[], goods: readonly Choice[], dra
   };
   const picker = recordChoice('add_product', 'Add product', goods, { none: 'Choose a product…', textOf: nameOf });
   return html`<div class="grid2">
-      ${safeHtml(list('from', ['From', { meaning: 'where' }], draft?.source_location_id ?? other?.id) + list('to', ['To', { meaning: 'where' }], draft?.destination_location_id ?? main?.id))}
+      ${safeHtml(list('from', ['From', { meaning: 'where' }], location ?? source_location_id ?? other?.id) + list('to', ['To', { meaning: 'where' }], to_warehouse_id ?? destination_location_id ?? main?.id))}
     </div>
     <div class="grid2">
-      <label class="f">${inMarkup('Date')}<input type="date" name="date" required value="${draft?.date ?? fiscalToday()}"></label>
-      <label class="f">${inMarkup('Reason')}<input name="reason" required maxlength="500" dir="auto" autocomplete="off" placeholder="e.g. Restock the shop"></label>
+      <label class="f">${inMarkup('Date')}<input type="date" name="date" required value="${date ?? fiscalToday()}"></label>
+      <label class="f">${inMarkup('Reason')}<input name="reason" required maxlength="500" dir="auto" autocomplete="off" value="${reason ?? ''}" placeholder="e.g. Restock the shop"></label>
     </div>
     ${safeHtml(picker)}
     <div data-lines></div>

@@ -5,12 +5,14 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { ONWARD } from '../../core/onward.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
 import { pagedList } from '../../services/response-validators.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { openNewTransfer } from './new-transfer.ts';
 
 type Transfer = ReturnType<typeof readRow>;
 
@@ -28,14 +30,17 @@ export const transferList = (page: Page, host: HTMLElement, changed: () => unkno
     draw: table.draw,
     empty: () => ({ icon: 'truck', title: 'No transfers yet.' }),
     failure: unavailable('truck', 'Transfers unavailable'),
-    actions: { reverse: (transfer) => reverseTransfer(page, transfer, changed) },
+    actions: {
+      rightly: ({ id }) => openNewTransfer(page, { replaces: id }, changed),
+      reverse: (transfer) => reverseTransfer(page, transfer, changed),
+    },
   });
 
 const table = recordTable<Transfer>('Transfers', [
   { title: 'No.', cell: ({ number }) => safeHtml(html`<b>${number}</b>`), isCode: true },
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
   { title: 'From → To', cell: (transfer) => wayOf(transfer) },
-  { title: 'Reason', cell: ({ reason }) => reason || '—' },
+  { title: 'Reason', cell: ({ reason }) => sayNote(reason) || '—' },
   { title: 'Value', cell: ({ value, date }) => fmt.money(value, undefined, date), isFigure: true },
   {
     title: 'Status',
@@ -46,10 +51,11 @@ const table = recordTable<Transfer>('Transfers', [
   },
   {
     title: 'Actions',
-    cell: ({ isReversed, isReversal }) =>
-      isReversed || isReversal
-        ? ''
-        : rowActions(rowAction('reverse', 'Reverse', { posts: '/stock-transfers/:id/reverse' })),
+    cell: ({ isReversed, isReversal }) => {
+      const way = { posts: '/stock-transfers/:id/reverse' };
+      if (isReversed || isReversal) return '';
+      return rowActions(rowAction('rightly', 'Enter it rightly', way), rowAction('reverse', 'Reverse', way));
+    },
   },
 ]);
 

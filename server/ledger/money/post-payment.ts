@@ -9,7 +9,7 @@ import { payWriteOffs, reopenGivenUp } from './write-offs.ts';
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
 export function postPayment(call: LedgerCall, asked: PaymentToPost, hlc?: string, tender?: string): Posted {
-  const [saleId, purchaseId] = [paysFor(call, 'sale', asked.saleId), paysFor(call, 'purchase', asked.purchaseId)];
+  const [saleId, purchaseId] = [paysFor(call, asked.saleId), paysFor(call, asked.purchaseId)];
   const payment = { ...asked, saleId, purchaseId };
   const known = findDocument(call, 'payment', payment.id);
   if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });

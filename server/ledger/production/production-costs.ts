@@ -15,7 +15,7 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type Entered, postEntered } from '../stock/late-moves.ts';
-import { broughtGoods, costedLines, keepLatestCost, unitCostOf } from '../stock/stock-cost.ts';
+import { costedLines, keepLatestCost, unitCostOf } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { returnStock } from '../voids.ts';
 import { findBom, isBackflushed, materialsFor } from './boms.ts';
@@ -417,7 +417,6 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
     if (known.reversal_id === reversalId) return { ...answer, replayed: true };
     refuse(409, 'ALREADY_REVERSED', 'This completion was reversed before.');
   }
-  broughtGoods(call, 'production_completion', id);
   // Said first: these goods bear no cost any more that changes by this.
   insert(book, 'server_completion_reversals', { completion_id: id, reversal_id: reversalId, reversed_on: reversedOn });
   book.run(

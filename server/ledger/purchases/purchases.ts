@@ -259,7 +259,7 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     tax_code,
     // The form, which enters it rightly, taxes all lines alike.
     stands_alone: new Set(line_codes).size < 2 && standsAlone(call, 'purchase', purchaseId),
-    replaced_by: rightNumber(call, 'purchase', purchaseId),
+    replaced_by: rightNumber(call, purchaseId),
     items: [
       ...goods.map((line) => {
         const qty = quantityText(BigInt(Number(line.qty_scaled)));

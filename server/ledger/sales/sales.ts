@@ -111,7 +111,7 @@ export function readSale(call: LedgerCall, saleId: string) {
     /** What is taken back together with the sale. */
     own_payments: tellOwnPayments(call, 'sale', saleId),
     stands_alone: standsAlone(call, 'sale', saleId),
-    replaced_by: rightNumber(call, 'sale', saleId),
+    replaced_by: rightNumber(call, saleId),
     /** The till or bank account that has the money of a customer whom nobody knows. */
     paid_into: row.customer_id === null ? (paidLine(call, { kind: 'sale', id: saleId })?.account_id ?? null) : null,
     customer_name: row.customer_name ?? guestsOf(call, saleId),

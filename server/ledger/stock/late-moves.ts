@@ -3,8 +3,8 @@ import type { PurchaseToPost } from '../../../packages/database/posting/purchase
 import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import {
   countsSince as countsSinceBill,
+  explainsCount,
   FOUND_MORE,
-  mayBeDelivery,
   quantityOfEach,
   WERE_COUNTED,
 } from '../../../packages/database/posting/typed-late.ts';
@@ -16,7 +16,7 @@ import type { Call } from '../../http/route.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn } from '../own-documents.ts';
-import { postInstead } from '../replacements.ts';
+import { findEntered, postInstead } from '../replacements.ts';
 import { askOfCount } from './counted-since.ts';
 import { BEFORE, countsSince, followAwaited, LATER, makeRoom, type ShelfMove } from './counts.ts';
 import { mainPlace } from './stock.ts';
@@ -58,7 +58,7 @@ export const brought = (...of: Parameters<typeof taken>): ShelfMove[] =>
  */
 export function postEntered<Done>(call: LedgerCall, entered: Entered, post: () => Done): Done {
   const { id, moves, enteredAt } = entered;
-  if (isPosted(call, id)) return post();
+  if (findEntered(call, id)) return post();
   const counted = moves.filter(({ productId }) => readGoods(call, productId).isCounted);
   const usual = usualMoment(call, entered);
   const told = toldMoment(call, { ...entered, moves: counted }, usual);
@@ -89,13 +89,6 @@ export function toldOrUsual(call: LedgerCall, entered: Pick<Entered, 'id' | 'day
   tellMoment(call.book, entered.id, at);
   return at;
 }
-
-const isPosted = ({ book }: LedgerCall, id: string): boolean =>
-  book.get(
-    `SELECT 1 FROM server_documents WHERE id = ?1 UNION ALL SELECT 1 FROM sales WHERE id = ?1
-     UNION ALL SELECT 1 FROM purchases WHERE id = ?1`,
-    [id],
-  ) !== undefined;
 
 /**
  * When something happened, where its date doesn't say it: the stock may have been counted on that very day, or a bill has the date on
@@ -150,16 +143,16 @@ function askWhen(
   said: { readonly isDated: boolean; readonly isOfThatDay: boolean; readonly instead: string | undefined },
 ): void {
   if (said.instead) {
-    const of = nameOf(call.book, said.instead);
+    const { number = '', date = '' } = findEntered(call, said.instead) ?? {};
+    const of = { number, date };
     const sentence = ['{number} of {date} was taken back. Say whether this takes its place.', of] as const;
     askOfCount(call, counted, sentence, { asks: 'instead', of });
   }
   if (said.isOfThatDay) askOfCount(call, counted, WERE_COUNTED, { asks: 'happened' });
   // What the counts had found too much of what came, or too little of what left.
-  const found = counted.filter(({ moved, counts }) => {
-    const some = -sum(counts.map((count) => BigInt(Number(count.found))));
-    return some * moved > 0n && mayBeDelivery(some, moved);
-  });
+  const found = counted.filter(({ moved, counts }) =>
+    explainsCount(-moved, sum(counts.map((count) => BigInt(Number(count.found))))),
+  );
   if (said.isDated || found.length === 0) return;
   const came = found.every(({ moved }) => moved < 0n);
   askOfCount(call, found, came ? FOUND_MORE : WERE_COUNTED, { asks: came ? 'came' : 'happened' });
@@ -209,26 +202,9 @@ const IS_BY_HAND = `EXISTS (SELECT 1 FROM server_documents d WHERE d.id = m.sour
 
 /** When something was thought to have happened that was taken back. */
 function happenedAt(book: SqliteLike, id: string): number {
-  const document = book.get(
-    `SELECT hlc, NULL AS at FROM sales WHERE id = ?1 UNION ALL SELECT hlc, NULL FROM purchases WHERE id = ?1
-     UNION ALL SELECT NULL, created_at FROM server_documents WHERE id = ?1`,
-    [id],
-  );
   const told = book.get('SELECT moment FROM server_told_moments WHERE source_id = ?', [id]);
-  return Number(
-    told?.moment ?? 1000 * (decodeHlc(String(document?.hlc))?.physical ?? Date.parse(String(document?.at))),
-  );
+  return Number(told?.moment ?? 1000 * (findEntered({ book }, id)?.entered ?? 0));
 }
-
-const nameOf = (book: SqliteLike, id: string) => {
-  const document = book.get(
-    `SELECT invoice_no AS number, sale_date AS date FROM sales WHERE id = ?1
-     UNION ALL SELECT bill_no, purchase_date FROM purchases WHERE id = ?1
-     UNION ALL SELECT number, document_date FROM server_documents WHERE id = ?1`,
-    [id],
-  );
-  return { number: String(document?.number), date: String(document?.date) };
-};
 
 const dayEntered = ({ now, tenant }: LedgerCall, enteredAt: string | undefined): string =>
   businessDay(enteredAt ? new Date(decodeHlc(enteredAt)?.physical ?? now) : now, tenant.timezone);
@@ -239,7 +215,7 @@ export function bringIn(call: LedgerCall, purchase: PurchaseToPost, enteredAt: s
   const id = String(purchase.id);
   const moves = brought(call, warehouseId, items);
   const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);
-  return replaces ? postInstead(call, 'purchase', { id, day, partyId, replaces }, enter) : enter();
+  return postInstead(call, 'purchase', { id, day, partyId, replaces }, enter);
 }
 
 /** Posts a sale. */
@@ -248,7 +224,7 @@ export function takeOut(call: LedgerCall, sale: SaleToPost, enteredAt: string | 
   const id = String(sale.id);
   const moves = taken(call, warehouseId, items ?? []);
   const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true }, post);
-  return replaces ? postInstead(call, 'sale', { id, day, partyId, replaces }, enter) : enter();
+  return postInstead(call, 'sale', { id, day, partyId, replaces }, enter);
 }
 
 /** When something was entered on a page that had no connection, as devices stamp it. */
@@ -271,8 +247,7 @@ export function changeStock(
   const changes = items.flatMap(({ productId, delta: qty }) => (qty === undefined ? [] : [{ productId, qty }]));
   const moves = brought(call, placeId, changes);
   const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);
-  if (replaces) return postInstead(call, 'stock_adjustment', { id, day, replaces }, enter);
-  if (!isOpening) return enter();
+  if (!isOpening) return postInstead(call, 'stock_adjustment', { id, day, replaces }, enter);
   if (!findOwn(call, 'stock_adjustment', id)) {
     for (const move of moves) {
       const { sourceId } = needOpening(call, move.productId);

@@ -123,20 +123,6 @@ export function liveAnew(book: SqliteLike, { productId, placeId, at, isDeparture
   }
 }
 
-/** A document never happened. It is taken back once the right one stands in its place, so that its goods don't lack meanwhile. */
-export function leavePlace(book: SqliteLike, sourceType: string, sourceId: string): void {
-  const isOwn = `source_type = ? AND source_id = ? AND server_moment > COALESCE(
-    (SELECT at FROM server_stock_states s WHERE s.product_id = stock_movements.product_id AND kept = 'floor'), 0)`;
-  const gone = book.all(
-    `SELECT product_id, warehouse_id, MIN(server_moment) AS at FROM stock_movements WHERE ${isOwn} GROUP BY 1, 2`,
-    [sourceType, sourceId],
-  );
-  book.run(`UPDATE stock_movements SET server_moment = 0 WHERE ${isOwn}`, [sourceType, sourceId]);
-  for (const { product_id, warehouse_id, at } of gone) {
-    liveAnew(book, { productId: String(product_id), placeId: String(warehouse_id), at: Number(at) });
-  }
-}
-
 /** Works out what everything has cost since the last change. `postLateCosts` posts the differences. */
 export function settleCosts(call: LedgerCall): void {
   const { book } = call;

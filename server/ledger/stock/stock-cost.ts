@@ -71,21 +71,26 @@ export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: str
   });
 }
 
-/** What a document had brought, by product and place, and what that costs; refused where less is there by now. */
-export function broughtGoods(call: LedgerCall, sourceType: string, sourceId: string) {
-  const brought = call.book.all(
+/** What a document had brought, by product and place, and what that costs. */
+export function broughtGoods({ book, tenant }: LedgerCall, sourceType: string, sourceId: string) {
+  const brought = book.all(
     `SELECT product_id, warehouse_id, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND qty_delta_scaled > 0
      GROUP BY product_id, warehouse_id ORDER BY MIN(rowid)`,
-    [call.tenant.id, sourceType, sourceId],
+    [tenant.id, sourceType, sourceId],
   );
-  return brought.map((row) => {
-    const shelf = { productId: String(row.product_id), placeId: String(row.warehouse_id) };
-    const qty = BigInt(Number(row.qty));
-    if (localStockOnHandScaled(call.book, shelf.productId, shelf.placeId) < qty) {
-      const { name } = readGoods(call, shelf.productId);
-      refuse(409, 'INSUFFICIENT_STOCK', ['Some of the {name} that came with this is gone already.', { name }]);
-    }
-    return { shelf, qty, costMinor: BigInt(Number(row.cost)) };
-  });
+  return brought.map((row) => ({
+    shelf: { productId: String(row.product_id), placeId: String(row.warehouse_id) },
+    qty: BigInt(Number(row.qty)),
+    costMinor: BigInt(Number(row.cost)),
+  }));
+}
+
+/** Refuses where less is there by now than a document had brought, also of goods that may be sold before they come. */
+export function needBrought(call: LedgerCall, sourceType: string, sourceId: string): void {
+  for (const { shelf, qty } of broughtGoods(call, sourceType, sourceId)) {
+    if (localStockOnHandScaled(call.book, shelf.productId, shelf.placeId) >= qty) continue;
+    const { name } = readGoods(call, shelf.productId);
+    refuse(409, 'INSUFFICIENT_STOCK', ['Some of the {name} that came with this is gone already.', { name }]);
+  }
 }

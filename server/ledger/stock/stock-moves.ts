@@ -28,6 +28,8 @@ interface MoveSource {
   readonly movementType: string;
   /** The goods were delivered with an order, and wait for its invoice. */
   readonly isDelivered?: boolean;
+  /** It takes another one back: whether enough is there is seen once all of that is done. */
+  readonly isReversal?: boolean;
 }
 
 /**
@@ -39,7 +41,7 @@ export function moveStock(call: LedgerCall, source: MoveSource, moves: readonly 
   const hlc = stamp(call);
   for (const [at, { productId, placeId, qty, valueMinor, unitCostMinor }] of moves.entries()) {
     if (qty === 0n) continue;
-    if (qty < 0n) needStock(call, productId, placeId, -qty, source);
+    if (qty < 0n && !source.isReversal) needStock(call, productId, placeId, -qty, source);
     insert(book, 'stock_movements', {
       id: `${source.id}:${at}`,
       tenant_id: tenant.id,

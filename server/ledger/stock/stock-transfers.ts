@@ -1,5 +1,6 @@
 import { exactToNumber, negated, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
@@ -86,7 +87,7 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
     {
       from_warehouse_id: to_warehouse_id,
       to_warehouse_id: from_warehouse_id,
-      reason: `Reversal of ${number}`,
+      reason: entryNote('Reversal of {reference}', { reference: number }),
       reverses_id: transferId,
     },
     broughtGoods(call, 'stock_transfer', transferId).map(({ shelf, qty, costMinor }) => ({
@@ -119,7 +120,8 @@ function move(
   checkPeriod(call, date);
   const out = goods.map((line) => ({ ...line, placeId: terms.from_warehouse_id, qty: -line.qty }));
   const into = goods.map((line) => ({ ...line, placeId: terms.to_warehouse_id, valueMinor: negated(line.valueMinor) }));
-  moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer', isDelivered }, [...out, ...into]);
+  const source = { type: 'stock_transfer', id, date, movementType: 'transfer', isDelivered };
+  moveStock(call, { ...source, isReversal: terms.reverses_id !== null }, [...out, ...into]);
   keepDocument<Content>(call, {
     ...document,
     kind: 'stock_transfer',
@@ -145,7 +147,12 @@ export const TRANSFERS = ownList('stock_transfer', (call) => {
 /** A stock transfer with its lines. */
 export function readStockTransfer(call: LedgerCall, id: string) {
   const transfer = readOwn<Content>(call, 'stock_transfer', id);
-  return { ...tellTransfer(call, transfer, placeNames(call)), items: transfer.content.items };
+  const items = transfer.content.items.map((item) => {
+    const { name: product_name, sku } =
+      call.book.get('SELECT name, sku FROM products WHERE id = ?', [item.product_id]) ?? {};
+    return { ...item, product_name, sku };
+  });
+  return { ...tellTransfer(call, transfer, placeNames(call)), items };
 }
 
 function tellTransfer(

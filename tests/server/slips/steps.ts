@@ -226,11 +226,13 @@ export const KINDS: Readonly<Record<string, Kind>> = {
   transfer: {
     fields: 'goods few place',
     back: '/stock-transfers',
-    post: async (shop, terms, transfer_date) => {
+    isReplaced: true,
+    post: async (shop, terms, transfer_date, _, replaces) => {
       const [from, to] = terms.place === 'Shop' ? ['Godown', 'Shop'] : ['Shop', 'Godown'];
-      await needThere(shop, shelfOf(shop, { ...terms, place: from }), terms.few);
+      if (!replaces) await needThere(shop, shelfOf(shop, { ...terms, place: from }), terms.few);
       return shop.owner.post('/stock-transfers', {
         ...{ transfer_date, from_warehouse_id: shop.ids[from], to_warehouse_id: shop.ids[to], reason: 'Full' },
+        ...replaces,
         items: [{ ...itemOf(shop, terms), qty: terms.few }],
       });
     },

@@ -37,7 +37,7 @@ interface Sources {
   readonly stock: Settled<readonly LowItem[]>;
   readonly schedules: Settled<DueSchedules>;
   /** On how many days the daily backup has failed. */
-  readonly missedBackups: number;
+  readonly missedBackups: Settled<number>;
 }
 
 interface Alert {
@@ -54,6 +54,7 @@ const SOURCES: Readonly<Record<keyof Sources, string>> = {
   suppliers: 'Payables',
   stock: 'Stock',
   schedules: 'Recurring',
+  missedBackups: 'Backups',
 };
 
 export function installAttention(shell: Shell): AttentionFunctions {
@@ -80,8 +81,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
         settled(() => readDueSums(get, S.cur, true)),
         settled(async () => readLowStock(await get('/reports/lowstock'))),
         settled(() => readDueSchedules(get, shell.isoToday(), may)),
-        // Whoever can't ask for them now is told at the next visit.
-        keepsBackups ? get('/cloud-backups').then(missedDaysIn, () => 0) : 0,
+        settled(async () => (keepsBackups ? missedDaysIn(await get('/cloud-backups')) : 0)),
       ]);
       return { customers, suppliers, stock, schedules, missedBackups };
     },
@@ -270,7 +270,11 @@ function alertsOf({ customers, suppliers, stock, schedules, missedBackups }: Sou
       'recurringbilling',
     ),
     counted(expenses, ['recurring expense to be entered', 'recurring expenses to be entered'], 'recurringexpenses'),
-    counted(missedBackups, ['day without a daily backup', 'days without a daily backup'], 'sync'),
+    counted(
+      missedBackups.ok ? missedBackups.value : 0,
+      ['day without a daily backup', 'days without a daily backup'],
+      'sync',
+    ),
   ].filter((alert) => alert.count > 0);
 }
 
