@@ -54,7 +54,7 @@ const SOURCES: Readonly<Record<keyof Sources, string>> = {
   suppliers: 'Payables',
   stock: 'Stock',
   schedules: 'Recurring',
-  missedBackups: 'Backups',
+  missedBackups: 'Backup',
 };
 
 export function installAttention(shell: Shell): AttentionFunctions {
