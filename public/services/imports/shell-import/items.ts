@@ -35,7 +35,8 @@ export const items: ImportKind = {
   path: '/products/bulk-import',
   bodyKey: 'products',
   headings: GOODS,
-  unread: ['brand', 'opening_date', 'min_stock', 'unit'],
+  unread: ['opening_date'],
+  online: ['brand', 'min_stock', 'unit'],
   refusal: unknownPrice,
   open: itemFile,
 };
@@ -53,6 +54,8 @@ interface ItemRow {
   /** How many lie there, in ten-thousandths. */
   readonly quantity: bigint | undefined;
   readonly taxClass: StockItem['t'];
+  /** What only the server keeps. */
+  readonly more: Readonly<Record<string, string>>;
   item: StockItem | undefined;
   /** Why its barcode can't be its own. */
   problem?: Phrase;
@@ -83,6 +86,7 @@ function itemFile(ground: ImportGround): ImportFile {
     cost,
     quantity = 0n,
     taxClass,
+    more,
     item,
   }: ItemRow): object {
     const amount = (minor: number | undefined) => (minor === undefined ? null : importMoneyText(minor));
@@ -96,6 +100,7 @@ function itemFile(ground: ImportGround): ImportFile {
       opening_qty: documentMoney.quantityText(quantity),
       category_name: category && category !== 'General' ? category : null,
       ...(barcode && { barcode }),
+      ...more,
       id: (isOnServer(item) ? item.uid : !item && id) || null,
       tax_class: taxClass === undefined && item ? null : TAX_CLASSES[taxClass ?? 0],
     };
@@ -171,6 +176,10 @@ function itemFile(ground: ImportGround): ImportFile {
         refuseRow(['{sku} prices and stock value cannot be negative', item]);
       }
       const cost = costOf(ground, item.sku, { quantity: quantity ?? 0n, unitCost, total });
+      const least = writtenQuantity(row.figure('min_stock')).quantity;
+      if (least && !QUANTITY.test(least))
+        refuseCell(['the minimum stock of {sku} is not a number', item], least, 'quantity');
+      const more = Object.entries({ brand: row.cell('brand'), unit: row.cell('unit'), min_stock: least });
       const read: ItemRow = {
         sku,
         isCodeless: !typed,
@@ -181,12 +190,13 @@ function itemFile(ground: ImportGround): ImportFile {
         quantity,
         barcode: row.figure('barcode'),
         taxClass: taxClassOf(row.figure('tax_rate'), item.sku, ground.S),
+        more: Object.fromEntries(more.filter(([, text]) => text)),
         item: undefined,
         id: '',
       };
       rows.push(read);
       return {
-        needsServer: Boolean(quantity),
+        needsServer: Boolean(quantity) || Object.keys(read.more).length > 0,
         check: () => read.problem && refuseRepeat(read.problem),
         toRequest: () => toRequest(read),
         keep: () => (read.item ? change(read.item, read) : add(read)),
