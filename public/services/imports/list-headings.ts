@@ -48,7 +48,8 @@ const DETAILS = {
   email: 'email, e mail, email address, mail, ای میل',
   address: 'address, full address, پتہ, ایڈریس',
   tax_number: 'tax number, tax no, tax id, ntn, ntn no, ntn number, vat number, vat no, trn, ٹیکس نمبر',
-  payment_terms_days: 'payment terms days, payment terms, credit days, due days, days to pay, terms',
+  // Under "Terms", other programs write "Net 30" or "COD".
+  payment_terms_days: 'payment terms days, credit days, days to pay',
 };
 
 const ANY_PARTY =

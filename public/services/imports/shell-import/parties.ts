@@ -5,6 +5,7 @@ import { phoneDigits, searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { CUSTOMERS, SUPPLIERS } from '../list-headings.ts';
+import { writtenQuantity } from '../written-amount.ts';
 import { type Alike, type AlikeQuestion, askWhichAreNew } from './ask-alike.ts';
 import { findAlike, findParties, type Wanted } from './find-parties.ts';
 import {
@@ -58,14 +59,6 @@ export const suppliers: ImportKind = {
 };
 
 /** What a row says. A blank cell says nothing, and leaves a party that is there already as it is. */
-const NO_DAYS = '{code}: payment terms must be whole days from 0 to {count}';
-
-function readDays(text: string, party: { readonly code: string }): number | undefined {
-  if (!text) return undefined;
-  const days = /^\d{1,4}$/.test(text) ? Number(text) : Infinity;
-  return days > MOST_DAYS_TO_PAY ? refuseRow([NO_DAYS, { ...party, count: MOST_DAYS_TO_PAY }]) : days;
-}
-
 interface PartyRow extends Wanted {
   readonly reference: string;
   readonly email: string;
@@ -200,7 +193,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
         email: row.cell('email'),
         address: row.cell('address'),
         taxNumber: row.cell('tax_number'),
-        days: readDays(row.figure('payment_terms_days'), party),
+        days: readDays(writtenQuantity(row.figure('payment_terms_days')).quantity, party),
         reference: row.cell('external_id'),
         id: '',
         party: undefined,
@@ -266,4 +259,12 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       }
     },
   };
+}
+
+const NO_DAYS = '{code}: payment terms must be whole days from 0 to {count}';
+
+function readDays(text: string, party: { readonly code: string }): number | undefined {
+  if (!text) return undefined;
+  const days = /^\d{1,4}$/.test(text) ? Number(text) : Infinity;
+  return days > MOST_DAYS_TO_PAY ? refuseRow([NO_DAYS, { ...party, count: MOST_DAYS_TO_PAY }]) : days;
 }
