@@ -76,6 +76,9 @@ export interface SharedParty {
   /** Address and tax number: a customer who claims the tax needs them on his invoice. */
   ad?: string;
   tn?: string;
+  em?: string;
+  /** The days to pay that were agreed on; null where nothing was. */
+  dd?: number | null;
   /** Opening balance. */
   obm?: MinorText | null;
   /** Credit limit; null when there is none. */

@@ -1,6 +1,7 @@
 import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
 import { LONGEST_NAME } from '../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { MOST_DAYS_TO_PAY } from '../../public/shared/days-to-pay.ts';
 import { canBecome, firstLimit, SETTLED } from '../../public/shared/old-debt.ts';
 import { checkPolicy, ENTER_OPENINGS } from '../business/access.ts';
 import { needPartyRight } from '../business/party-access.ts';
@@ -30,12 +31,10 @@ import { needLatest } from '../ledger/versions.ts';
 
 /** Who a business sells to and buys from. */
 
-const MAX_TERMS_DAYS = 3650;
-
 /** Whole days as the form sends them: text. */
 const days: Reader<number> = (value) => {
-  if (!/^(0|[1-9]\d{0,3})$/.test(String(value)) || Number(value) > MAX_TERMS_DAYS) {
-    throw new Misfit(['must be whole days from 0 to {count}', { count: MAX_TERMS_DAYS }]);
+  if (!/^(0|[1-9]\d{0,3})$/.test(String(value)) || Number(value) > MOST_DAYS_TO_PAY) {
+    throw new Misfit(['must be whole days from 0 to {count}', { count: MOST_DAYS_TO_PAY }]);
   }
   return Number(value);
 };

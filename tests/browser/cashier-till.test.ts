@@ -664,7 +664,7 @@ test('a till that is open over midnight sells on the new day, and knows what cam
 
 test('after a sale the till is ready for the next person, and its goods stay where they are', async ({ shop }) => {
   const { id: ahmed } = await shop.owner.post('/customers', { name: 'Ahmed' });
-  await shop.owner.put(`/customers/${ahmed}`, { name: 'Ahmed', credit_limit: '9000' });
+  await shop.owner.put(`/customers/${ahmed}`, { name: 'Ahmed', credit_limit: '9000', payment_terms_days: '7' });
   const till = await openTill(shop);
   const [customer, tea] = [till.locator('#posCustomer'), till.locator('.till .prod', { hasText: 'Tea' })];
   await sellTo(till, ahmed, 'On A/c');
@@ -674,7 +674,9 @@ test('after a sale the till is ready for the next person, and its goods stay whe
   await till.keyboard.type('20');
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByRole('button', { name: 'New sale' }).click();
-  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '2400.00', customer_id: ahmed }]);
+  const [{ sale_date, due_date, ...sale }] = await shop.owner.get('/sales');
+  expect(sale).toMatchObject({ total: '2400.00', customer_id: ahmed });
+  expect((Date.parse(due_date) - Date.parse(sale_date)) / 86_400_000, 'as agreed with Ahmed').toBe(7);
   expect(await customer.inputValue()).toBe('');
   expect(await till.locator('[data-method="Cash"]').getAttribute('aria-pressed')).toBe('true');
   const soap = till.locator('.till .prod', { hasText: 'Soap' });

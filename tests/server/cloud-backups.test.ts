@@ -87,7 +87,13 @@ test('lists leave for a spreadsheet as they are, and when they come back nobody 
   expect(await fileOf('products')).toMatch(/^\uFEFFsku,name,barcode,category,/);
   expect(await fileOf('suppliers')).toMatch(/^\uFEFFname,phone,/);
   for (const [table, known] of Object.entries({ products: GOODS, customers: CUSTOMERS, suppliers: SUPPLIERS })) {
-    const { columns } = findHeadings<string>(parseCSV(await fileOf(table)), known);
+    const rows = parseCSV(await fileOf(table));
+    const { columns } = findHeadings<string>(rows, known);
+    const left = rows[0]?.filter((_, at) => !Object.values(columns).includes(at));
+    expect(
+      left?.filter((name) => !/_now$|^currency$|^active$/.test(name)),
+      `not taken back of ${table}`,
+    ).toEqual([]);
     const { sku, code = sku, opening_qty, opening_balance = opening_qty } = columns;
     // By its code each is known again, whatever was put right.
     expect([table, code === -1, opening_balance]).toEqual([table, false, -1]);

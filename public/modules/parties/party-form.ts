@@ -24,6 +24,7 @@ import type { PartyKind } from '../../services/party-contract.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
+import { MOST_DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { restoreParty } from './party-archive.ts';
 import { CFG, operationOf, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
@@ -40,7 +41,6 @@ interface PartyRequest extends ReviewedRequest {
   readonly calls: Transport | undefined;
 }
 
-const MOST_DAYS = 3650;
 const CONNECT = 'Connect to save this party.';
 const KNOWN_BY = ['name', 'email', 'phone'] as const;
 
@@ -165,12 +165,13 @@ const mendField = ({ opening_balance }: PartyProfile, currency: string) =>
     <small class="hint">${inMarkup('What was owed on the first day. A wrong amount can be put right here until it is settled.')}</small></label>`;
 
 const termsField = (kind: PartyKind, { credit_limit = '', payment_terms_days = '' }: Values, currency: string) =>
-  kind === 'customers'
+  (kind === 'customers'
     ? html`<label class="f">${inMarkup(['Credit limit · {currency}', { currency }])}
         <input name="credit_limit" inputmode="decimal" autocomplete="off" dir="ltr" value="${credit_limit}">
         <small class="hint">${inMarkup('Without a credit limit, the counter sells nothing to this customer on account.')}</small></label>`
-    : html`<label class="f">${inMarkup('Payment terms · whole days')}
-        <input name="payment_terms_days" type="number" min="0" max="${MOST_DAYS}" step="1" value="${payment_terms_days}">
+    : '') +
+  html`<label class="f">${inMarkup('Payment terms · whole days')}
+        <input name="payment_terms_days" type="number" min="0" max="${MOST_DAYS_TO_PAY}" step="1" value="${payment_terms_days}">
         <small class="hint">${inMarkup('Leave empty to clear the terms. Existing document due dates stay unchanged.')}</small></label>`;
 
 const openingFields = (currency: string) => html`<div class="grid2">
@@ -196,8 +197,8 @@ function bodyOf(typed: FormData, currency: string, opening?: string): Fields {
   if (credit_limit && checked('credit_limit', () => amountMinor(credit_limit, currency)) < 0n) {
     throw new WrongField('credit_limit', 'Credit limit cannot be negative.');
   }
-  if (days && (!/^(?:0|[1-9]\d{0,3})$/.test(days) || Number(days) > MOST_DAYS)) {
-    throw new WrongField('payment_terms_days', `Payment terms must be whole days from 0 to ${MOST_DAYS}.`);
+  if (days && (!/^(?:0|[1-9]\d{0,3})$/.test(days) || Number(days) > MOST_DAYS_TO_PAY)) {
+    throw new WrongField('payment_terms_days', `Payment terms must be whole days from 0 to ${MOST_DAYS_TO_PAY}.`);
   }
   return { ...body, duplicate_check: true };
 }

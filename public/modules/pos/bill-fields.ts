@@ -7,7 +7,8 @@ import { showBuyer } from '../../services/till/till-parts.ts';
 import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import type { BillForm } from './bill-form.ts';
 import { type Buyer, createBuyer } from './buyer.ts';
-import { field, type TillPage } from './page.ts';
+import { daysToPay } from './customers.ts';
+import { field, part, type TillPage } from './page.ts';
 import type { OpenTicket } from './ticket.ts';
 
 /** What stands on a bill beside its lines: the day, the discount, who buys, and what was paid. */
@@ -32,10 +33,28 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
   const due = field(page, 'due');
   const discount = field(page, 'discount');
   const tender = field(page, 'tender');
+  const customer = part<HTMLSelectElement>(page, '[name="customer"]');
   const buyer = createBuyer(page);
   let today = date.value;
+  /** When it is due as was proposed. Another day that somebody has chosen stays. */
+  let proposed: string | undefined = due.value;
 
   const isDueShown = () => !due.closest('[hidden]');
+
+  /** Only the till proposes a day for whom nothing was agreed with. */
+  function usualDue(): string {
+    const days = daysToPay(customer) ?? (due.defaultValue ? DAYS_TO_PAY : undefined);
+    return days === undefined ? '' : addCalendarDays(date.value, days);
+  }
+
+  function proposeDue(): void {
+    // A year is typed digit by digit.
+    if (due.value !== proposed || date.value < '1000') return;
+    proposed = usualDue();
+    due.value = proposed;
+  }
+  for (const followed of [date, customer])
+    for (const type of ['input', 'change']) followed.addEventListener(type, proposeDue);
 
   function setDay(day: string): void {
     date.value = day;
@@ -45,7 +64,6 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
   function followDay(): void {
     const now = fiscalToday();
     if (date.value !== today || today === now) return;
-    if (due.value === addCalendarDays(today, DAYS_TO_PAY)) due.value = addCalendarDays(now, DAYS_TO_PAY);
     today = now;
     setDay(now);
   }
@@ -53,7 +71,13 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
   return {
     date,
     tender,
-    buyer,
+    buyer: {
+      ...buyer,
+      restore() {
+        buyer.restore();
+        proposeDue();
+      },
+    },
     read: () => ({
       date: date.value,
       // What isn't shown isn't meant.
@@ -72,6 +96,8 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
     write(ticket) {
       date.value = ticket.date;
       if (ticket.dueDate) due.value = ticket.dueDate;
+      // An invoice without one was meant so.
+      proposed = due.defaultValue && due.value === usualDue() ? due.value : undefined;
       discount.value = ticket.discount;
       tender.value = ticket.tender;
       buyer.payBy(ticket.method);
@@ -89,7 +115,8 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
       followDay();
       form.clear?.();
       buyer.forget();
-      due.value = due.defaultValue && addCalendarDays(date.value, DAYS_TO_PAY);
+      proposed = usualDue();
+      due.value = proposed;
       buyer.payBy('Cash');
       buyer.sellAs('walkin');
     },

@@ -4,6 +4,9 @@ import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts'
 import { LONG_LIST, offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { BESIDE, toldApart } from '../../shared/told-apart.ts';
 
+/** The days to pay that were agreed on with those of a list. */
+const termsIn = new WeakMap<Element, ReadonlyMap<string, number>>();
+
 /** Lets a sale be made to one of these. Nobody looks through thousands of them: then they are searched. */
 export function offerCustomers(root: HTMLElement, customers: readonly unknown[]): void {
   const rows = customers.map(fieldsOf);
@@ -17,9 +20,15 @@ export function offerCustomers(root: HTMLElement, customers: readonly unknown[])
     owed,
   );
   const choices = rows.map(({ id, phone }, at) => [String(id), texts[at] ?? '', String(phone ?? '')] as const);
-  offerChoices(part<HTMLSelectElement>(root, '[name="customer"]'), choices);
+  const list = part<HTMLSelectElement>(root, '[name="customer"]');
+  offerChoices(list, choices);
+  const agreed = rows.filter(({ payment_terms_days: days }) => typeof days === 'number');
+  termsIn.set(list, new Map(agreed.map(({ id, payment_terms_days: days }) => [String(id), Number(days)])));
   part(root, '[data-customer-search]').hidden = choices.length <= LONG_LIST;
 }
+
+/** How many days whoever is chosen has to pay; undefined where nothing was agreed. */
+export const daysToPay = (list: HTMLSelectElement): number | undefined => termsIn.get(list)?.get(list.value);
 
 /** Who is chosen, without the telephone. */
 export function buyerName({ value, selectedOptions }: HTMLSelectElement): string {

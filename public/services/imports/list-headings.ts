@@ -47,12 +47,22 @@ const PARTY = {
     'closing balance, opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, open balance, outstanding balance, outstanding amount, total balance, balance total, old debt, current balance, net balance, remaining balance, remaining, total due, baqaya, baqi, baki, بقایا, بقایا رقم, پرانا بقایا, باقی, باقی رقم, بیلنس, udhar, udhaar, ادھار',
 };
 
+/** What else is kept of customers and suppliers. */
+const DETAILS = {
+  email: 'email, e mail, email address, mail, ای میل',
+  address: 'address, full address, پتہ, ایڈریس',
+  tax_number: 'tax number, tax no, tax id, ntn, ntn no, ntn number, vat number, vat no, trn, ٹیکس نمبر',
+  // Under "Terms", other programs write "Net 30" or "COD".
+  payment_terms_days: 'payment terms days, credit days, days to pay',
+};
+
 const ANY_PARTY =
   'customer name, customer, customers, گاہک, گاہک کا نام, کسٹمر, supplier name, supplier, suppliers, vendor, سپلائر';
 const PERSON = 'name, party name, party, account name, full name, narration, نام, پارٹی, پارٹی کا نام';
 
 export const CUSTOMERS = headings({
   ...PARTY,
+  ...DETAILS,
   name: `${PERSON}, customer name, customer, customers, گاہک, گاہک کا نام, کسٹمر`,
   code: `${PARTY.code}, customer code`,
   opening_balance: `${PARTY.opening_balance}, receivable, to receive, لینا ہے`,
@@ -61,6 +71,7 @@ export const CUSTOMERS = headings({
 
 export const SUPPLIERS = headings({
   ...PARTY,
+  ...DETAILS,
   name: `${PERSON}, supplier name, supplier, suppliers, vendor, vendor name, سپلائر, سپلائر کا نام`,
   code: `${PARTY.code}, supplier code`,
   opening_balance: `${PARTY.opening_balance}, payable, to pay, دینا ہے`,

@@ -216,7 +216,7 @@ function stampsOf<Field extends string>(
 }
 
 function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string): object {
-  const { n, p, ad, tn, obm, clm, ed } = party;
+  const { n, p, ad, tn, em, dd, obm, clm, ed } = party;
   const opening = () => {
     const bands = (party.a ?? []).map(toMinor);
     return bands.includes(null) ? null : sum(bands.map(Number));
@@ -226,6 +226,8 @@ function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string)
     phone: p && p !== '—' ? p : null,
     ...(ad !== undefined && { address: ad || null }),
     ...(tn !== undefined && { tax_number: tn || null }),
+    ...(em !== undefined && { email: em || null }),
+    ...(dd !== undefined && { payment_terms_days: dd }),
     opening_balance_minor: obm == null ? opening() : Number(obm),
     credit_limit_minor: clm == null ? null : Number(clm),
     field_hlc: stampsOf<Exclude<keyof SharedParty, 'c' | 'lim'>>(party, stamp, {
@@ -233,6 +235,8 @@ function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string)
       p: 'phone',
       ad: ad !== undefined && 'address',
       tn: tn !== undefined && 'tax_number',
+      em: em !== undefined && 'email',
+      dd: dd !== undefined && 'payment_terms_days',
       clm: clm !== undefined && 'credit_limit_minor',
       // The server may have posted what was entered first, and its answer got lost.
       obm: Boolean(ed?.obm) && 'opening_balance_minor',

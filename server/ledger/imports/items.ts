@@ -10,7 +10,7 @@ import { confirmDate } from '../accounts/periods.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import { findMaster, stated } from '../masters.ts';
-import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
+import { createProduct, editProduct, levelOf, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { isCountedAs, keepFirstCount, needFirst, soldByName } from '../stock/first-counts.ts';
 import { correctByList } from '../stock/opening-corrections.ts';
@@ -35,6 +35,9 @@ const item = record({
   /** Today, where the list doesn't say of which day it is. */
   opening_balance_date: optional(day),
   category_name: emptyOr(text(120)),
+  brand: emptyOr(text(120)),
+  unit: emptyOr(text(40)),
+  min_stock: optional(exactQuantity),
   tax_class: optional(oneOf(...TAX_CLASSES)),
 });
 
@@ -49,6 +52,9 @@ export const importItems = rowImport(item, (call) => {
       name: row.name.trim(),
       barcode,
       tax_class,
+      brand: row.brand?.trim() || undefined,
+      unit: row.unit?.trim() || undefined,
+      reorder_level: row.min_stock === undefined ? undefined : levelOf(row.min_stock),
       selling_price_minor: price(selling_price),
       cost_price_minor: price(purchase_price),
       category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,

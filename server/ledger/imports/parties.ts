@@ -1,11 +1,13 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { CONTACT_FIELDS, ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { MOST_DAYS_TO_PAY } from '../../../public/shared/days-to-pay.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { personFinder } from '../../../public/shared/same-person.ts';
 import { normalizeSearch, phoneDigits } from '../../../public/shared/search-text.ts';
 import { needPartyRight } from '../../business/party-access.ts';
-import { day, emptyOr, flag, id, optional, record, text } from '../../http/read.ts';
+import { day, emptyOr, flag, id, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postPartyOpening } from '../accounts/openings.ts';
@@ -19,7 +21,8 @@ const party = record({
   /** The id of the party for which the row stands, or that it gets. */
   id: optional(id),
   name: text(LONGEST_NAME, { min: 1 }),
-  phone: emptyOr(text(40)),
+  ...ofContacts((field) => emptyOr(text(CONTACT_FIELDS[field].most))),
+  payment_terms_days: optional(whole({ max: MOST_DAYS_TO_PAY })),
   /** What another system calls the party. */
   external_id: emptyOr(text(200)),
   /** The opening balance. Without one, a balance that is posted stays as it is. */
@@ -55,7 +58,9 @@ function partyImport(type: PartyType): RowImport {
       if (Number(credit_limit_minor) > 0) needPartyRight(call, 'PUT', type, row.id ?? 'new');
       const terms = stated({
         display_name: name.trim(),
-        phone: phone?.trim() || undefined,
+        // A blank says nothing.
+        ...ofContacts((field) => row[field]?.trim() || undefined),
+        payment_terms_days: row.payment_terms_days,
         credit_limit_minor,
       });
       const known = find(row);

@@ -10,6 +10,7 @@ import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
 import { ofItemTexts } from '../../../packages/shared/item-fields.ts';
 import { mostOf } from '../../../packages/shared/text-lengths.ts';
+import { MOST_DAYS_TO_PAY } from '../../../public/shared/days-to-pay.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { isGivenCode } from '../../../public/shared/own-codes.ts';
 import { mayDo } from '../../business/access.ts';
@@ -128,6 +129,7 @@ const party = record({
   ...ofContacts(() => note),
   opening_balance_minor: optional(minor),
   credit_limit_minor: optional(minor),
+  payment_terms_days: optional(whole({ max: MOST_DAYS_TO_PAY })),
 });
 
 const product = record({

@@ -175,6 +175,18 @@ test('amounts may stand there as a spreadsheet or a shopkeeper writes rupees', a
   }
 });
 
+test('how customers are reached and when they pay comes with them, to the server and to the book of this device', async () => {
+  const people = answerImports('/import/customers');
+  const terms = 'ali@shop.example,"Main Bazaar, Lahore",1234567-8,14';
+  const head = 'name,email,address,tax_number,payment_terms_days';
+  await shell.importCSV('customers', `${head},credit_limit\nAli,${terms},500`);
+  const [email, address] = ['ali@shop.example', 'Main Bazaar, Lahore'];
+  expect(people).toMatchObject([{ email, address, tax_number: '1234567-8', payment_terms_days: 14 }]);
+  await shell.importCSV('customers', `${head}\nNoor,${terms}`);
+  expect(shell.D.customers).toMatchObject([{ n: 'Noor', em: email, ad: address, tn: '1234567-8', dd: 14 }]);
+  expect(await shell.importCSV('customers', `${head}\nZain,,,,soon`)).toMatchObject({ ok: false });
+});
+
 test('the cost of opening stock comes from its whole value, and lakhs are read as they are written', async () => {
   const sent = answerImports('/products/bulk-import');
   const file =

@@ -38,7 +38,7 @@ export function saleOfBill(shell: Shell, no: string, quote: Quote, customer: Par
     party: customer?.n ?? 'Walk-in',
     ...(customer?.c && { cust: customer.c }),
     dt: shell.isoToday(),
-    due: customer ? addCalendarDays(shell.isoToday(), DAYS_TO_PAY) : shell.today(),
+    due: customer ? addCalendarDays(shell.isoToday(), customer.dd ?? DAYS_TO_PAY) : shell.today(),
     amt: quote.total,
     tax: quote.tax,
     discountMinor: String(quote.discountMinor),

@@ -6,13 +6,16 @@ import {
   type ExactAmount,
   type Field,
   fieldForm,
+  labelled,
   markupField,
   moneyField,
   noteField,
+  REFUSED,
   refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { applyPartyEdit, openingField, type PartyEdit } from '../../../services/parties/shell-party-edit.ts';
+import { DAYS_TO_PAY, MOST_DAYS_TO_PAY } from '../../../shared/days-to-pay.ts';
 import { firstLimit } from '../../../shared/old-debt.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { KNOWN_PERSON, personFinder } from '../../../shared/same-person.ts';
@@ -171,18 +174,17 @@ export function installPartyForms(shell: Shell): object {
     fields: (customer?: Party) => ({
       ...fieldsOf('customers', customer),
       limit: moneyField('Credit limit', { value: limitFor(customer) }),
+      days: daysField(customer?.dd),
       ...(!customer && { firstLimit: noteField(FIRST_LIMIT) }),
       noLimit: noteField(NO_LIMIT),
       ...bookNote('customers'),
       ...archiveField('customers', customer),
     }),
-    save: ({ limit, ...edit }, customer) =>
-      saveParty(
-        'customers',
-        edit,
-        customer,
-        limitTerms(shell, customer ? limit : withOldDebt(limit, edit.opening), customer, edit.opening),
-      ),
+    save: ({ limit, days, ...edit }, customer) =>
+      saveParty('customers', edit, customer, {
+        ...limitTerms(shell, customer ? limit : withOldDebt(limit, edit.opening), customer, edit.opening),
+        ...(days !== (customer?.dd ?? null) && { dd: days }),
+      }),
   });
 
   FORMS.supplier = fieldForm(shell, {
@@ -210,6 +212,22 @@ interface Contact {
 }
 
 const NO_TEXT: Field<string | undefined> = { draw: () => '', read: () => undefined };
+
+/** The days to pay that were agreed on with a customer. */
+const daysField = (days: number | null = null): Field<number | null> => ({
+  draw: (id) =>
+    labelled(
+      id,
+      'Payment terms · whole days',
+      html`<input type="number" id="${id}" min="0" max="${MOST_DAYS_TO_PAY}" step="1" placeholder="${DAYS_TO_PAY}" value="${days ?? ''}">`,
+    ),
+  read(id, ground) {
+    const { value = '', validity } = ground.$<HTMLInputElement>(`#${id}`) ?? {};
+    if (validity?.valid !== false) return value === '' ? null : Number(value);
+    refuseField(ground, 'days', `Payment terms must be whole days from 0 to ${MOST_DAYS_TO_PAY}.`);
+    return REFUSED;
+  },
+});
 
 /** The owner can keep opening balances from a role. */
 const NO_OPENING: Field<ExactAmount | undefined> = { draw: () => '', read: () => undefined };

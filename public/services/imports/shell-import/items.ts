@@ -29,6 +29,8 @@ const READ: readonly string[] = [
   ...(['name', 'sku', 'barcode', 'category_name', 'purchase_price', 'selling_price'] satisfies GoodsColumn[]),
   ...(['total_value', 'opening_qty', 'tax_rate'] satisfies GoodsColumn[]),
 ];
+/** What only the server keeps. */
+const ONLINE: readonly string[] = ['brand', 'min_stock', 'unit'] satisfies GoodsColumn[];
 
 export const items: ImportKind = {
   file: 'items.csv',
@@ -41,7 +43,8 @@ export const items: ImportKind = {
   path: '/products/bulk-import',
   bodyKey: 'products',
   headings: GOODS,
-  unread: Object.keys(GOODS).filter((column) => !READ.includes(column)),
+  unread: Object.keys(GOODS).filter((column) => ![...READ, ...ONLINE].includes(column)),
+  online: ONLINE,
   refusal: unknownPrice,
   open: itemFile,
 };
@@ -59,6 +62,8 @@ interface ItemRow {
   /** How many lie there, in ten-thousandths. */
   readonly quantity: bigint | undefined;
   readonly taxClass: StockItem['t'];
+  /** What only the server keeps. */
+  readonly more: Readonly<Record<string, string>>;
   item: StockItem | undefined;
   /** Why its barcode can't be its own. */
   problem?: Phrase;
@@ -89,6 +94,7 @@ function itemFile(ground: ImportGround): ImportFile {
     cost,
     quantity = 0n,
     taxClass,
+    more,
     item,
   }: ItemRow): object {
     const amount = (minor: number | undefined) => (minor === undefined ? null : importMoneyText(minor));
@@ -102,6 +108,7 @@ function itemFile(ground: ImportGround): ImportFile {
       opening_qty: documentMoney.quantityText(quantity),
       category_name: category && category !== 'General' ? category : null,
       ...(barcode && { barcode }),
+      ...more,
       id: (isOnServer(item) ? item.uid : !item && id) || null,
       tax_class: taxClass === undefined && item ? null : TAX_CLASSES[taxClass ?? 0],
     };
@@ -177,6 +184,10 @@ function itemFile(ground: ImportGround): ImportFile {
         refuseRow(['{sku} prices and stock value cannot be negative', item]);
       }
       const cost = costOf(ground, item.sku, { quantity: quantity ?? 0n, unitCost, total });
+      const least = writtenQuantity(row.figure('min_stock')).quantity;
+      if (least && !QUANTITY.test(least))
+        refuseCell(['the minimum stock of {sku} is not a number', item], least, 'quantity');
+      const more = Object.entries({ brand: row.cell('brand'), unit: row.cell('unit'), min_stock: least });
       const read: ItemRow = {
         sku,
         isCodeless: !typed,
@@ -187,12 +198,13 @@ function itemFile(ground: ImportGround): ImportFile {
         quantity,
         barcode: row.figure('barcode'),
         taxClass: taxClassOf(row.figure('tax_rate'), item.sku, ground.S),
+        more: Object.fromEntries(more.filter(([, text]) => text)),
         item: undefined,
         id: '',
       };
       rows.push(read);
       return {
-        needsServer: Boolean(quantity),
+        needsServer: Boolean(quantity) || Object.keys(read.more).length > 0,
         check: () => read.problem && refuseRepeat(read.problem),
         toRequest: () => toRequest(read),
         keep: () => (read.item ? change(read.item, read) : add(read)),

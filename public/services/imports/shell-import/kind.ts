@@ -27,6 +27,8 @@ export interface ImportKind {
   readonly usual?: Side;
   /** Columns that lists may have, and that aren't read here. */
   readonly unread?: readonly string[];
+  /** Columns that only the server keeps: they are read with a connection. */
+  readonly online?: readonly string[];
   /** Why such a list isn't taken at all, by its own headings. */
   refusal?(rows: readonly (readonly string[])[]): Phrase | undefined;
   /** The column that holds dates. */

@@ -1,11 +1,21 @@
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
+import { isOffline } from '../../../core/state.ts';
 import { OPENINGS } from '../list-headings.ts';
+import type { ImportKind } from './kind.ts';
 import { importKind } from './kinds.ts';
 
 /** A debt or a price under a heading that nobody knows would stay behind unseen. */
 export function leftOut(kind: string, [head = [], ...data]: readonly (readonly string[])[]): string {
-  const { headings, columns = [], unread = [] } = importKind(kind) ?? { headings: OPENINGS };
+  const {
+    headings,
+    columns = [],
+    unread: never = [],
+    online = [],
+  }: Partial<ImportKind> = importKind(kind) ?? {
+    headings: OPENINGS,
+  };
+  const unread = [...never, ...(isOffline() ? online : [])];
   const fields = headings ? Object.keys(headings) : columns;
   const known = [...fields, ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
   const left = head.filter((name, at) => !known.includes(name.trim()) && data.some((row) => row[at]?.trim()));

@@ -1,9 +1,11 @@
 import { say } from '../../../core/phrases.ts';
+import { MOST_DAYS_TO_PAY } from '../../../shared/days-to-pay.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { phoneDigits, searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { CUSTOMERS, SUPPLIERS } from '../list-headings.ts';
+import { writtenQuantity } from '../written-amount.ts';
 import { type Alike, type AlikeQuestion, askWhichAreNew } from './ask-alike.ts';
 import { findAlike, findParties, type Wanted } from './find-parties.ts';
 import {
@@ -59,6 +61,11 @@ export const suppliers: ImportKind = {
 /** What a row says. A blank cell says nothing, and leaves a party that is there already as it is. */
 interface PartyRow extends Wanted {
   readonly reference: string;
+  readonly email: string;
+  readonly address: string;
+  readonly taxNumber: string;
+  /** The days to pay that were agreed on. */
+  readonly days: number | undefined;
   readonly limit: number | undefined;
 }
 
@@ -104,11 +111,16 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
     people.add(person);
   }
 
-  function toRequest({ id, party, isOther, code, name, phone, reference, opening, limit }: PartyRow): object {
+  function toRequest({ id, party, isOther, code, name, phone, reference, opening, limit, ...more }: PartyRow): object {
+    const { email, address, taxNumber, days } = more;
     return {
       ...(isOther && { is_other: true }),
       name,
       phone: phone || null,
+      ...(email && { email }),
+      ...(address && { address }),
+      ...(taxNumber && { tax_number: taxNumber }),
+      ...(days !== undefined && { payment_terms_days: days }),
       external_id: reference || null,
       opening_balance_minor: opening ?? null,
       // For a new party, none and zero are the same.
@@ -118,7 +130,16 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
     };
   }
 
-  function add({ id, code, name, phone, opening = 0, limit = 0 }: PartyRow): Kept {
+  /** What the row says of how to reach them and how long they have; a blank says nothing. */
+  const detailsOf = ({ email, address, taxNumber, days }: PartyRow): Partial<Party> => ({
+    ...(email && { em: email }),
+    ...(address && { ad: address }),
+    ...(taxNumber && { tn: taxNumber }),
+    ...(days !== undefined && { dd: days }),
+  });
+
+  function add(row: PartyRow): Kept {
+    const { id, code, name, phone, opening = 0, limit = 0 } = row;
     const credit = { lim: ground.importMoneyText(limit), clm: limit ? String(limit) : null };
     D[list].push({
       c: code || freeCode(),
@@ -127,18 +148,21 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       a: [0, 0, 0, 0],
       obm: String(opening),
       ...(list === 'customers' && credit),
+      ...detailsOf(row),
       uid: id,
       fresh: true,
     });
     return 'created';
   }
 
-  function change(party: Party, { name, phone, opening, limit }: PartyRow): Kept {
+  function change(party: Party, row: PartyRow): Kept {
+    const { name, phone, opening, limit } = row;
     if (party.arch) {
       archived.push(party.n);
       return 'skipped';
     }
-    const terms: Partial<Party> = {};
+    const details = Object.entries(detailsOf(row)).filter(([field, value]) => party[field as keyof Party] !== value);
+    const terms: Partial<Party> = Object.fromEntries(details);
     if (limit !== undefined && String(limit) !== String(party.clm ?? 0)) {
       Object.assign(terms, { lim: ground.importMoneyText(limit), clm: String(limit) });
     }
@@ -166,6 +190,10 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
         code,
         name,
         phone: row.figure('phone'),
+        email: row.cell('email'),
+        address: row.cell('address'),
+        taxNumber: row.cell('tax_number'),
+        days: readDays(writtenQuantity(row.figure('payment_terms_days')).quantity, party),
         reference: row.cell('external_id'),
         id: '',
         party: undefined,
@@ -231,4 +259,12 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       }
     },
   };
+}
+
+const NO_DAYS = '{code}: payment terms must be whole days from 0 to {count}';
+
+function readDays(text: string, party: { readonly code: string }): number | undefined {
+  if (!text) return undefined;
+  const days = /^\d{1,4}$/.test(text) ? Number(text) : Infinity;
+  return days > MOST_DAYS_TO_PAY ? refuseRow([NO_DAYS, { ...party, count: MOST_DAYS_TO_PAY }]) : days;
 }
