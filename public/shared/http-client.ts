@@ -70,7 +70,7 @@ export interface HttpClient extends Transport {
   referenceReadSource(answer: unknown): ReadSource;
   /** Sales go into the device book now. */
   isOfflineSalesSession(): boolean;
-  /** The device book made this answer to a sale. */
+  /** The device book made this answer to a sale or a purchase. */
   isOfflineSaleResult(answer: unknown): boolean;
 }
 

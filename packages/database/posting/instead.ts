@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../shared/uuid.ts';
+import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { postProvisional } from './post-entry.ts';
@@ -52,6 +53,7 @@ export function insteadHere<Posted>(
     const isSameParty = (wrong.customer_id ?? wrong.supplier_id ?? null) === (partyId || null);
     if (isSameParty) payFor(db, kind, { from: replaces.id, to: rightId });
     const posted = post();
+    stayAsCounted(book, kind, { wrongId: replaces.id, rightId });
     if (brought.some(({ onHand, before }) => onHand() < 0n && onHand() < before)) {
       throw new OutboxError('INSUFFICIENT_STOCK', MORE_HAS_LEFT);
     }
@@ -63,21 +65,47 @@ export function insteadHere<Posted>(
 export const MORE_HAS_LEFT =
   'More of these goods has left since than you enter here. Check how many came, or first enter the others that came.';
 
-/** The stock of what a purchase brought, where none may be sold that isn't there. What was counted since stays as it was counted. */
+/** The stock of what a purchase brought, where none may be sold that isn't there. */
 const broughtBy = (db: SqliteLike, purchaseId: string) =>
   db
     .all(
       `SELECT DISTINCT m.product_id, m.warehouse_id FROM stock_movements m
        JOIN products p ON p.id = m.product_id AND p.negative_stock = 'deny'
-       WHERE m.source_type = 'purchase' AND m.source_id = ?1 AND NOT EXISTS (
-         SELECT 1 FROM stock_movements
-         WHERE product_id = m.product_id AND movement_type = ?2 AND movement_date >= m.movement_date)`,
-      [purchaseId, COUNTED],
+       WHERE m.source_type = 'purchase' AND m.source_id = ?`,
+      [purchaseId],
     )
     .map(({ product_id, warehouse_id }) => {
       const onHand = () => localStockOnHandScaled(db, String(product_id), String(warehouse_id));
       return { onHand, before: onHand() };
     });
+
+/** What keeps the stock of counted goods as it was. */
+const AS_COUNTED = 'as_counted';
+
+/**
+ * Who has counted goods since knows how many lie there, whatever their papers say. It belongs to the wrong document, with which the
+ * server's reversal takes it off again: by then the count itself has been corrected.
+ */
+function stayAsCounted(
+  book: Book,
+  kind: ReplacedKind,
+  { wrongId, rightId }: { readonly wrongId: string; readonly rightId: string },
+): void {
+  const db = book.raw();
+  const changed = db.all(
+    `SELECT m.product_id, m.warehouse_id, m.currency, w.movement_date,
+       SUM(iif(m.source_id = ?2, 1, -1) * m.qty_delta_scaled) AS qty_delta_scaled
+     FROM stock_movements m, (SELECT MIN(rowid) AS first, movement_date FROM stock_movements
+       WHERE source_type = ?1 AND source_id = ?2) w
+     WHERE m.source_type = ?1 AND m.source_id IN (?2, ?3) AND m.movement_type <> ?4 AND EXISTS (
+       SELECT 1 FROM stock_movements c WHERE c.product_id = m.product_id AND c.warehouse_id = m.warehouse_id
+         AND c.movement_type = ?5 AND c.movement_date >= w.movement_date AND c.rowid > w.first)
+     GROUP BY 1, 2 HAVING SUM(iif(m.source_id = ?2, 1, -1) * m.qty_delta_scaled) <> 0`,
+    [kind, wrongId, rightId, AS_COUNTED, COUNTED],
+  );
+  const of = { tenant_id: book.identity.tenantId, source_type: kind, source_id: wrongId, movement_type: AS_COUNTED };
+  for (const movement of changed) insert(db, 'stock_movements', { id: uuidv7(), ...of, ...movement, provisional: 1 });
+}
 
 /**
  * Lets the wrong document count no more in the book of a device, until the server has taken it back. What the server has posted is
@@ -107,7 +135,9 @@ export function leaveOutAgain(book: Book): void {
     const replaced = replacedIn(readPayload(JSON.parse(String(payload))));
     const isTold =
       replaced && db.get(`SELECT 1 FROM ${TABLES[kind]} WHERE id = ? AND status = 'posted'`, [replaced.id]);
-    if (isTold) leaveOut(book, kind, replaced, String(entity_id));
+    if (!isTold) continue;
+    leaveOut(book, kind, replaced, String(entity_id));
+    stayAsCounted(book, kind, { wrongId: replaced.id, rightId: String(entity_id) });
   }
 }
 
@@ -139,6 +169,10 @@ export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced | 
   const standing = [replaced.id, ...replaced.payments].filter((one) => !takenBack.has(one));
   mark(db, kind, standing, 'synced');
   if (!standing.includes(replaced.id)) return;
+  db.run(
+    "UPDATE stock_movements SET sync_state = 'deleted' WHERE source_type = ? AND source_id = ? AND movement_type = ?",
+    [kind, replaced.id, AS_COUNTED],
+  );
   db.run(`UPDATE ${TABLES[kind]} SET status = 'posted' WHERE id = ?`, [replaced.id]);
   payFor(db, kind, { from: rightId, to: replaced.id });
 }

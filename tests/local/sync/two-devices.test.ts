@@ -6,6 +6,7 @@ import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/data
 import { offlinePayment } from '../../../packages/database/posting/payment.ts';
 import { offlinePurchase } from '../../../packages/database/posting/purchase.ts';
 import { offlineSale } from '../../../packages/database/posting/sale.ts';
+import { localStockOnHand } from '../../../packages/database/posting/stock-on-hand.ts';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import { localTrialBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
@@ -45,13 +46,14 @@ const badRoad =
 
 const idIn = ({ db }: Device, rows: string) => String(db.get(`SELECT id FROM ${rows}`)?.id);
 
-function buy(device: Device, qty: string): void {
+function buy(device: Device, qty: string, replaces?: Replaced): void {
   offlinePurchase(device.book, {
     supplierId: idIn(device, "parties WHERE party_type = 'supplier'"),
     purchaseDate: DAY,
     taxMinor: 0,
     taxCode: 'ZERO',
     taxRatePpm: 0,
+    replaces,
     items: [{ productId: idIn(device, 'products'), qty, unitCostMinor: 7_000 }],
   });
 }
@@ -282,6 +284,32 @@ withServer(
     expect(conflicts).toMatchObject([{ entity_type: 'sale' }, { entity_type: 'purchase' }]);
     for (const { id } of conflicts) await owner.post(`/sync/conflicts/${id}/resolve`, { resolution: 'ignored' });
     for (const device of [till, office]) await device.sync();
+    expect(live(till)).toEqual(live(office));
+  },
+);
+
+withServer(
+  'a bill that a count has shown to be wrong is entered rightly without a connection: the goods stay as they were counted',
+  async ({ server }) => {
+    const { owner, till, office } = await openShop(server, '500');
+    const [productId, wrong] = [idIn(till, 'products'), idIn(till, 'purchases')];
+    server.pass({ minutes: 10 });
+    await owner.post('/stock-adjustments', {
+      reason: 'Counted',
+      items: [{ product_id: productId, counted_qty: '49' }],
+    });
+    for (const device of [till, office]) await device.sync();
+    // Two do so at once, and the second gives way.
+    const devices = [till, office].map((device, at) => {
+      buy(device, `${50 + at}`, { id: wrong, payments: [] });
+      return { device, stock: () => localStockOnHand(device.db, productId) };
+    });
+    for (const { stock } of devices) expect(stock()).toBe('49.0000');
+    for (const { device } of devices) await device.sync();
+    const { conflicts } = await owner.get('/sync/conflicts');
+    await owner.post(`/sync/conflicts/${conflicts[0].id}/resolve`, { resolution: 'ignored' });
+    for (const { device } of devices) await device.sync();
+    for (const { stock } of devices) expect(stock()).toBe('49.0000');
     expect(live(till)).toEqual(live(office));
   },
 );
