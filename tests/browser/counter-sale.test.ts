@@ -466,6 +466,7 @@ test('two tills that sell in the same moments never give one receipt number twic
   }
   const receipts = async () => (await shop.owner.get('/sales')).map(({ notes }: Answer) => notes).sort();
   await expect.poll(receipts, UPLOAD).toEqual(['INV-1043', 'INV-1044', 'INVB-1043', 'INVB-1044'].map(receiptNote));
+  expect(await shop.owner.get('/sales?q=invb-1044')).toHaveLength(1);
 });
 
 test('a sale of what others had sold already says so, and the till knows what is left', async ({ shop }) => {

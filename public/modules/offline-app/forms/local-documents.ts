@@ -12,7 +12,7 @@ import type { Shell } from '../context.ts';
 export interface LocalDocumentFunctions {
   /** The next number of a kind in the series of this till: "INV-1043". It is used up, whatever becomes of the document. */
   nextNo(kind: keyof DocumentCounters, prefix: string): string;
-  /** Whether this till has a series of its own. A new one gets it from the server, together with its first goods. */
+  /** Whether the server has given this till a series of its own. A new one gets it together with its first goods. */
   hasSeries(): boolean;
   /**
    * The end of a sentence about a document that still has to be sent: whether this device keeps it, or this page alone.
@@ -74,7 +74,7 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
     meaning ? `${say(meaning)} (${reason})` : say(plainly(reason) || 'the books on this device aren’t open yet');
 
   return {
-    hasSeries: () => tillIn(givenNumbers()) > 0,
+    hasSeries: () => Boolean(givenNumbers().till),
     nextNo(kind, prefix) {
       const given = givenNumbers();
       const series = seriesOf(prefix, tillIn(given));
