@@ -426,16 +426,16 @@ test('what came and what left before the same count is in the stock once, whiche
 
 /** Three bags each, entered on the day after they were counted. What people write down at once is asked only if it names an earlier day. */
 const WRITTEN_LATER = [
-  { name: 'a sale', day: 'sale_date', shop: -3, isDated: true },
-  { name: 'a transfer', day: 'transfer_date', shop: -3, godown: 3, isDated: true },
-  { name: 'a transfer back', day: 'transfer_date', shop: 3, godown: -3, isDated: true },
-  { name: 'a return from a customer', day: 'return_date', shop: 3, isDated: true },
+  { name: 'a sale', day: 'sale_date', shop: -3 },
+  { name: 'a transfer', day: 'transfer_date', shop: -3, godown: 3 },
+  { name: 'a transfer back', day: 'transfer_date', shop: 3, godown: -3 },
+  { name: 'a return from a customer', day: 'return_date', shop: 3 },
   { name: 'a return to a supplier', day: 'return_date', shop: -3 },
   { name: 'a dispatch', day: 'dispatch_date', shop: -3 },
 ];
 
 test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', async (entry, { server }) => {
-  const { name, day, shop: inShop, godown: inGodown = 0, isDated = false } = entry;
+  const { name, day, shop: inShop, godown: inGodown = 0 } = entry;
   const { path = '/sales', of } = OTHERS[name] ?? {};
   const owner = await server.signUp();
   const { id: product_id } = await owner.post('/products', { name: 'Rice', selling_price: '15', opening_qty: '0' });
@@ -473,8 +473,7 @@ test.for(WRITTEN_LATER)('the stock was counted before somebody enters $name', as
   await owner.post(`${path}/${entered.id}/reverse`, path === '/stock-transfers' ? {} : { reason: 'Never happened' });
   expect(await onHand()).toEqual(counted);
   // It may be entered in the place of what was taken back.
-  const isAsked = !isDated || path === '/sales' || path === '/returns';
-  expect((await countedBefore(enter({}))) !== undefined).toBe(isAsked);
+  expect(await countedBefore(enter({}))).toBeDefined();
 });
 
 test.for(['FIFO', 'LIFO', 'WAC'])(

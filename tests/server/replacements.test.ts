@@ -211,3 +211,31 @@ test('goods that were moved wrongly are moved rightly, whatever has happened sin
   const asked = { ...instead, id: randomUUID(), replaces: wrongWay.id, items: [{ product_id: tea, qty: '1' }] };
   await expect(viewer.post('/stock-transfers', asked)).rejects.toMatchObject({ status: 403 });
 });
+
+test('who takes a transfer back and enters it anew, after the stock was counted, is asked whether it is the same', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id: to_warehouse_id } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const [{ id: shop }] = (await owner.get('/locations')).filter(({ is_default }: Answer) => is_default);
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', purchase_price: '10', opening_qty: '20' });
+  const move = (qty: string, keeps_count: boolean | null = null) =>
+    owner.post('/stock-transfers', {
+      ...{ from_warehouse_id: shop, to_warehouse_id, reason: 'Full', keeps_count, items: [{ product_id, qty }] },
+    });
+  const wrong = await move('10');
+  server.pass({ minutes: 10 });
+  const items = [{ product_id, counted_qty: '12' }];
+  await owner.post('/stock-adjustments', { reason: 'Counted', warehouse_id: shop, items });
+  server.pass({ minutes: 10 });
+  await owner.post(`/stock-transfers/${wrong.id}/reverse`, {});
+  // A sale of the same goods is something else.
+  const sold = { items: [{ product_id, qty: '1', unit_price: '20' }], payment_method: 'cash', keeps_count: null };
+  await owner.post('/sales', sold);
+  const of = { number: wrong.transfer_no };
+  await expect(move('8')).rejects.toMatchObject({ code: 'COUNTED_SINCE', body: { asks: 'instead', of } });
+  await move('8', true);
+  await move('1');
+  const held: Answer[] = await owner.get('/stock/by-location');
+  expect(held.map(({ qty }) => qty)).toEqual(['10', '9']);
+});

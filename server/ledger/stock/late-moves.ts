@@ -23,6 +23,7 @@ import { mainPlace } from './stock.ts';
 import { postStockAdjustment, type StockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 import { needOpening } from './stock-openings.ts';
+import { TAKES_BACK } from './tables.ts';
 import { lastMoment, momentOf, noteReplaced, tellMoment } from './timeline.ts';
 
 /** What somebody enters, or a device reports, and what it moves. The stock may have been counted since. */
@@ -106,9 +107,10 @@ function toldMoment(
   if (keepsCount === undefined) return undefined;
   const day = entered.day ?? call.today;
   const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime();
+  const isTransfer = new Set(moves.map(({ productId }) => productId)).size < moves.length;
   const counted = moves
     .map((move) => {
-      const wrong = takenBack(book, move, since);
+      const wrong = takenBack(book, move, since, isTransfer);
       const from = Math.min(since * 1000, ...wrong.map(({ at }) => at));
       return { ...move, wrong: wrong.map(({ id }) => id), counts: countsSince(book, move, from) };
     })
@@ -169,19 +171,24 @@ interface Gone {
 
 /**
  * Documents with such goods that were taken back within the last days, after somebody had counted, or before a count that missed them:
- * this may take the place of one of them.
+ * this may take the place of one of them. A transfer is taken back by another one, and only a transfer takes its place.
  */
-const takenBack = (book: SqliteLike, move: ShelfMove, since: number): Gone[] =>
+const takenBack = (book: SqliteLike, move: ShelfMove, since: number, isTransfer: boolean): Gone[] =>
   book
     .all(
-      `SELECT source_id, MAX(hlc) AS back FROM stock_movements m
-       WHERE product_id = ? AND server_moment = 0 AND warehouse_id = ? AND movement_type = 'reversal' AND qty_delta_scaled * ? > 0
-         AND hlc > ? AND (source_type <> 'stock_adjustment' OR ${IS_BY_HAND})
-         AND NOT EXISTS (SELECT 1 FROM server_told_moments t WHERE t.source_id = m.source_id AND is_replaced)
-       GROUP BY source_id ORDER BY back`,
-      [move.productId, move.placeId, move.moved > 0n ? 1 : -1, encodeHlc({ physical: since, logical: 0, node: '' })],
+      `SELECT iif(source_type = 'stock_transfer', (SELECT d.source_id FROM server_documents d WHERE d.id = m.source_id), source_id) AS gone,
+         MAX(hlc) AS back
+       FROM stock_movements m
+       WHERE product_id = ? AND server_moment = 0 AND warehouse_id = ? AND ${TAKES_BACK} AND qty_delta_scaled * ? > 0
+         AND hlc > ? AND (source_type = 'stock_transfer') = ? AND (source_type <> 'stock_adjustment' OR ${IS_BY_HAND})
+         AND NOT EXISTS (SELECT 1 FROM server_told_moments t WHERE t.source_id = gone AND is_replaced)
+       GROUP BY 1 ORDER BY back`,
+      [
+        ...[move.productId, move.placeId, move.moved > 0n ? 1 : -1],
+        ...[encodeHlc({ physical: since, logical: 0, node: '' }), Number(isTransfer)],
+      ],
     )
-    .map(({ source_id: id, back }) => ({ id: String(id), at: happenedAt(book, String(id)), back: String(back) }))
+    .map(({ gone: id, back }) => ({ id: String(id), at: happenedAt(book, String(id)), back: String(back) }))
     .filter((gone) => {
       const last = countsSince(book, move, gone.at).at(-1);
       return last && (String(last.entered) < gone.back || hasMissed(book, move, last, gone));
