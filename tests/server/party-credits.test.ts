@@ -554,7 +554,7 @@ test('what somebody pays after his debt was given up lowers that loss, and buys 
   expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '150.00', '350.00']);
   expect(await owner.get(`/sales/${second.id}`)).toMatchObject({ balance: '150.00' });
   const back = await owner.post('/returns', { sale_id: first.id, items: [{ product_id: rice, qty: '4' }] });
-  expect(await balances(owner, '1100', '6500')).toEqual(['-150.00', '50.00']);
+  expect(await balances(owner, '1100', '6500'), 'less the opening balance that was given up').toEqual(['-100.00', '0']);
   await owner.post(`/returns/${back.id}/reverse`, {});
   await owner.post(`/write-offs/${given.id}/reverse`, {});
   expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '500.00', '0']);

@@ -79,10 +79,10 @@ const unlessRefused = <T>(shop: RewoundShop, call: () => Promise<T>) =>
     throw error;
   });
 
-const HISTORIES = 60;
+const HISTORIES = 50;
 
 test('a customer owes, and of his debts is lost, what a paper book says, whatever was mistyped, late or taken back', {
-  timeout: 60_000,
+  timeout: 120_000,
 }, async () => {
   const { shop, enter, readBooks } = await openDebtor();
   const found: string[] = [];

@@ -71,12 +71,13 @@ export function againstWriteOffs(call: LedgerCall, saleId: string, amountMinor: 
   });
 }
 
-/** Refuses to take a write-off back while goods that came back stand against it. */
-export function needNoReturn({ book }: LedgerCall, { id, partyId }: Pick<OwnDocument, 'id' | 'partyId'>): void {
+/** Refuses to take a write-off back while goods that came back stand against it, or against another one of their sale. */
+export function needNoReturn({ book }: LedgerCall, { id, partyId, content }: OwnDocument<Content>): void {
   const back = book.get(
     `SELECT r.number FROM server_documents r, json_each(r.content, '$.written_off') part
-     WHERE r.party_id = ? AND +r.kind = 'return' AND r.status <> 'void' AND part.value ->> 'write_off_id' = ?`,
-    [partyId, id],
+     WHERE r.party_id = ? AND +r.kind = 'return' AND r.status <> 'void' AND (part.value ->> 'write_off_id' = ?
+       OR r.source_id IN (SELECT sale_id FROM payment_allocations WHERE payment_id = ?))`,
+    [partyId, id, content.settlement_id ?? null],
   );
   if (!back) return;
   refuse(409, 'DOCUMENT_IN_USE', [
@@ -119,7 +120,7 @@ export function needNoReturnSince({ book }: LedgerCall, paymentId: string): void
 
 /** By how much a loss is smaller, and from when on. */
 interface Lowered {
-  /** The money that came after all. Without it, less was owed than was given up. */
+  /** The money that came after all. Without it, goods came back, or less was owed than was given up. */
   readonly payment_id: string | null;
   readonly amount_minor: number;
   readonly day: string;
@@ -137,7 +138,7 @@ interface Content {
 }
 
 /** What happens on one day goes by this order, however people enter it. */
-const ORDER = ['debt', 'write-off', 'credit', 'money'] as const;
+const ORDER = ['debt', 'write-off', 'credit'] as const;
 
 /** Something on a customer's account. */
 export interface Happening {
@@ -145,7 +146,7 @@ export interface Happening {
   readonly day: string;
   /** By so much more is owed, or below zero less. */
   readonly netMinor: number;
-  /** The write-off or the payment. */
+  /** The write-off, or the payment where the credit is one. */
   readonly id: string | null;
   /** Of money, what came for a sale that had been given up, whatever else is owed; of a write-off, what went with returned goods. */
   readonly fixedMinor?: number;
@@ -156,7 +157,8 @@ export interface Happening {
  *
  * 1. What was taken back never happened. A debt whose month was closed stood until then.
  * 2. Nobody gives up more than is owed.
- * 3. Money pays what is owed at the end of its day, then what was given up, the oldest first. What is more is the customer's.
+ * 3. Money and other credit pays what is owed at the end of its day, then what was given up, the oldest first. What is more is the
+ *    customer's.
  *
  *     invoice       55   owes 55
  *     written off   44   owes 11, lost 44
@@ -173,17 +175,17 @@ export function relive(owedMinor: number, lost: ReadonlyMap<string, number>, hap
   const inOrder = happenings.toSorted((one, other) => compareText(place(one), place(other)));
   for (const { kind, day, netMinor, id, fixedMinor = 0 } of inOrder) {
     owed += netMinor;
-    if (kind === 'debt' || kind === 'credit') continue;
-    const isMoney = kind === 'money';
-    if (!isMoney) open.set(String(id), -netMinor - fixedMinor);
-    let left = Math.max(isMoney ? fixedMinor : 0, Math.min(-netMinor, -owed));
+    if (kind === 'debt') continue;
+    const isCredit = kind === 'credit';
+    if (!isCredit) open.set(String(id), -netMinor - fixedMinor);
+    let left = Math.max(isCredit ? fixedMinor : 0, Math.min(-netMinor, -owed));
     for (const [writeOffId, openMinor] of open) {
-      const amount_minor = isMoney || writeOffId === id ? Math.min(left, openMinor) : 0;
+      const amount_minor = isCredit || writeOffId === id ? Math.min(left, openMinor) : 0;
       if (amount_minor <= 0) continue;
       left -= amount_minor;
       owed += amount_minor;
       open.set(writeOffId, openMinor - amount_minor);
-      lowered.push({ writeOffId, payment_id: isMoney ? id : null, amount_minor, day });
+      lowered.push({ writeOffId, payment_id: isCredit ? id : null, amount_minor, day });
     }
   }
   return lowered;
@@ -316,9 +318,8 @@ function happeningsSince(
 ): Happening[] {
   return call.book
     .all(
-      `SELECT e.entry_date AS day, l.debit_minor - l.credit_minor AS net, iif(e.source_type = 'reversal', NULL, e.source_id) AS id,
-         CASE WHEN l.debit_minor > 0 THEN 'debt' WHEN e.source_type = 'write_off' THEN 'write-off'
-           WHEN e.source_type IN ('payment', 'reversal') THEN 'money' ELSE 'credit' END AS kind,
+      `SELECT e.entry_date AS day, l.debit_minor - l.credit_minor AS net, iif(e.source_type IN ('payment', 'write_off'), e.source_id, NULL) AS id,
+         iif(l.debit_minor > 0, 'debt', iif(e.source_type = 'write_off', 'write-off', 'credit')) AS kind,
          iif(e.source_type = 'payment', (SELECT details ->> 'given_up_minor' FROM server_document_details WHERE id = e.source_id), 0) AS fixed
        FROM ${readFrom(call, since)}
          LEFT JOIN journal_entries o ON o.id = e.source_id AND e.source_type = 'reversal'
