@@ -1,4 +1,5 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import { settleWriteOffs } from '../ledger/money/write-offs.ts';
 import { settleMoves } from '../ledger/stock/late-costs.ts';
 import { passReviewed } from './command-reviews.ts';
 import { WrittenJson } from './json.ts';
@@ -22,6 +23,7 @@ export function commit<T>(
     if (commandReviewId) passReviewed(book, commandReviewId, submission, call.now);
     const value = work();
     settleMoves({ book, ...call });
+    settleWriteOffs({ book, ...call });
     const answer = replyOf(withWarnings(value, warnings));
     if (submission) bindAnswer(book, submission, { status: answer.status, answer: String(answer.body) }, call.now);
     return { value, answer };

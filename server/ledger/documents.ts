@@ -20,7 +20,6 @@ import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEn
 import { checkPeriod } from './accounts/periods.ts';
 import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
-import { payEarlierDebt } from './money/write-offs.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
 import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
@@ -68,7 +67,6 @@ export function postSale(call: LedgerCall, sale: SaleToPost, source: SaleSource 
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);
-  payEarlierDebt(call, 'sale', posted.id);
   return posted;
 }
 

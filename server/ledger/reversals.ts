@@ -6,7 +6,7 @@ import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { ownPayments, refundedOf } from './money/payments.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
-import { giveUpAgain, needNoReturnSince, takeDebtBack, writeOffsOf } from './money/write-offs.ts';
+import { needNoReturnSince, writeOffsOf } from './money/write-offs.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
 import { deliverAgain } from './sales/delivered-goods.ts';
 import { takeBackWithheld } from './tax/withholding.ts';
@@ -76,9 +76,7 @@ export function reverseTrade(
     reversePayment(call, payment, { memo: reversal.memo, date: laterOf(day, own) });
   }
   // Where it was paid at once, the right one is entered next.
-  const takeBack = () => voidDocument(call, kind, id, { ...reversal, despite: 'lock' });
-  const buyer = kind === 'sale' ? document?.customer_id : null;
-  const voided = buyer ? takeDebtBack(call, String(buyer), takeBack) : takeBack();
+  const voided = voidDocument(call, kind, id, { ...reversal, despite: 'lock' });
   if (kind === 'purchase') reopenOrder(call, id);
   else if (!voided.replayed) deliverAgain(call, id);
   return voided;
@@ -116,7 +114,6 @@ export function reversePayment(
   if (payment?.sync_state !== 'deleted') needNoReturnSince(call, id);
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);
-  if (!voided.replayed) giveUpAgain(call, id, reversal.memo);
   takeBackWithheld(call, id, reversal);
   return voided;
 }

@@ -20,7 +20,7 @@ import { findMaster } from './masters.ts';
 import { warnOfDouble } from './money/double-recordings.ts';
 import { needBookCurrency } from './money/money-source.ts';
 import { findPayable } from './money/settlements.ts';
-import { payEarlierDebt, takeDebtBack, writeOffsOf } from './money/write-offs.ts';
+import { writeOffsOf } from './money/write-offs.ts';
 import {
   keepDocument,
   type OwnDocument,
@@ -259,7 +259,6 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
           ]
         : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
-  if (kind === 'invoice') payEarlierDebt(call, kind, id);
   warnOfDouble(call, kind, id);
   return { replayed: false };
 }
@@ -310,8 +309,7 @@ export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: stri
       { document: document.number },
     ]);
   }
-  const takeBack = () => voidOwn(call, document, reversal);
-  return kind === 'invoice' && document.partyId ? takeDebtBack(call, document.partyId, takeBack) : takeBack();
+  return voidOwn(call, document, reversal);
 }
 
 /** The lists of invoices and of bills. */

@@ -554,7 +554,7 @@ test('what somebody pays after his debt was given up lowers that loss, and buys 
   expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '150.00', '350.00']);
   expect(await owner.get(`/sales/${second.id}`)).toMatchObject({ balance: '150.00' });
   const back = await owner.post('/returns', { sale_id: first.id, items: [{ product_id: rice, qty: '4' }] });
-  expect(await balances(owner, '1100', '6500')).toEqual(['-150.00', '50.00']);
+  expect(await balances(owner, '1100', '6500'), 'less the opening balance that was given up').toEqual(['-100.00', '0']);
   await owner.post(`/returns/${back.id}/reverse`, {});
   await owner.post(`/write-offs/${given.id}/reverse`, {});
   expect(await balances(owner, '1000', '1100', '6500')).toEqual(['300.00', '500.00', '0']);
@@ -599,19 +599,16 @@ test('money for a sale that never was lowers what was given up, until the right 
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '500.00']);
   await till.do(['sale', sale('2')]);
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '800.00']);
-  // What he buys later he owes; what he had bought by then is paid, whenever it is entered.
+  // What he buys later he owes; what he had bought by the day on which he paid is paid, whenever it is entered.
   server.pass({ days: 1 });
-  await till.do(['sale', { ...sale('1'), sale_date: '2026-03-13' }]);
-  expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '800.00']);
   await till.do(['sale', { ...sale('1'), sale_date: '2026-03-12' }]);
+  expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '800.00']);
+  await till.do(['sale', { ...sale('1'), sale_date: '2026-03-11' }]);
   expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '950.00']);
   // The days before that purchase stay as they were.
-  const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-11');
+  const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-03-10');
   const net = (wanted: string) => rows.find(({ code }: Answer) => code === wanted);
-  expect([net('1100'), net('6500')]).toMatchObject([
-    { net_debit: '0.00', net_credit: '0.00' },
-    { net_debit: '800.00' },
-  ]);
+  expect([net('1100'), net('6500')]).toMatchObject([{ net_debit: '300.00' }, { net_debit: '1500.00' }]);
   await expectAgreement(owner);
 });
 

@@ -352,7 +352,9 @@ function linesOf({ rows }: PartyStatement): StatementLine[] {
   return rows.map((row, at) => {
     const { source_type, source_id, reference, date } = row;
     const source = (source_type === 'reversal' && entries.get(String(source_id))) || row;
-    const isOpen = isAdjustment(source_type) && isUuid(source_id) && !reversed.has(row.entry_id);
+    // What was paid after all goes with its payment.
+    const isOwn = source_type === 'refund' || Number(row.credit) > 0;
+    const isOpen = isAdjustment(source_type) && isOwn && isUuid(source_id) && !reversed.has(row.entry_id);
     return {
       ...row,
       // Two lines may come from one entry.

@@ -9,6 +9,7 @@ import { type Despite, needUnseen } from '../banking/locks.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
 import { readDetails } from '../document-details.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { noteDebtors } from '../money/write-offs.ts';
 import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { keepLateTax } from '../tax/late-tax.ts';
@@ -103,6 +104,7 @@ export function publishEntry(
   keepAuthor(call, id);
   keepLateTax(call, id);
   listWhoOwes(call, id);
+  noteDebtors(call, id);
   publishChange(call, 'journal_entry', 'CREATE', id);
 }
 

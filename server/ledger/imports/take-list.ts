@@ -4,6 +4,7 @@ import { rehearse } from '../../business/rehearse.ts';
 import { refusalOf } from '../../http/errors.ts';
 import { type Call, GOES_ON, Reply } from '../../http/route.ts';
 import { acceptedAnswer, bindAnswer, bodyDigest, type Submission } from '../../http/submissions.ts';
+import { settleWriteOffs } from '../money/write-offs.ts';
 import { settleMoves } from '../stock/late-costs.ts';
 import type { RowImport, Taken } from './row-import.ts';
 
@@ -116,6 +117,7 @@ function takeRow(call: ImportCall, take: () => Taken, row: number, as: string): 
       const done = take();
       if (done === 'updated') checkKeys(call.tenant, call.role, requestCapabilityKeys('PUT', `${as}/:id`));
       settleMoves(call);
+      settleWriteOffs(call);
       return done;
     });
     return [taken, { row, ok: true, ...(taken === 'alike' && { alike: true }) }];

@@ -12,18 +12,9 @@ import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { payOutCredits, restoreCredits } from '../sales/credit-notes.ts';
-import { moveAdvance, partsOf, type RefundedPart, refundAdvances } from './payments.ts';
-import {
-  CONTROLS,
-  findPayable,
-  onAccount,
-  openDocuments,
-  type Payable,
-  reopenPaid,
-  settle,
-  settleOldest,
-} from './settlements.ts';
-import { lowerLateWriteOff, needNoReturn, payEarlierDebt } from './write-offs.ts';
+import { moveAdvance, type RefundedPart, refundAdvances } from './payments.ts';
+import { CONTROLS, findPayable, onAccount, openDocuments, type Payable, reopenPaid } from './settlements.ts';
+import { needNoReturn } from './write-offs.ts';
 
 interface Adjustment {
   readonly id: string;
@@ -50,7 +41,7 @@ export interface WriteOff extends Adjustment {
 interface Content {
   readonly method?: string;
   readonly reason: string;
-  readonly settlement_id: string | null;
+  readonly settlement_id?: string | null;
   readonly refunded?: readonly RefundedPart[];
   /** What it paid out of credit notes is used up there. Refunds of earlier releases left them open. */
   readonly uses_credits?: true;
@@ -165,13 +156,10 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
         { date, amount: majorText(call, Math.max(owedMinor, 0)) },
       ]);
     }
-    const overMinor = amountMinor - Math.max(0, onAccount(call, partyId));
     const number = nextNumber(call, 'WO');
     const document = givenUp(writeOff);
-    const settlement_id = document
-      ? giveUp(call, document, { amountMinor, date, number, partyId })
-      : settleOldest(call, partyId, { amountMinor, owedMinor, date, number });
-    const content: Content = { reason, settlement_id };
+    if (document) needDue(call, document, writeOff);
+    const content: Content = { reason };
     keepDocument(call, {
       id,
       kind: 'write_off',
@@ -197,18 +185,17 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
         { account: AccountCode.AccountsReceivable, party: partyId, credit: amountMinor },
       ],
     });
-    if (overMinor > 0) lowerLateWriteOff(call, id, overMinor);
   }
   return { ...tellAdjustment(call, 'write_off', id), replayed };
 }
 
-/** Gives up what is owed on a document. More than is due there is owed on another, which would still be asked for. */
-function giveUp(call: LedgerCall, document: Pick<Payable, 'kind' | 'id'>, terms: Parameters<typeof settle>[2]) {
-  const { totalMinor, paidMinor, reference } = findPayable(call, document.kind, document.id);
-  if (terms.amountMinor > totalMinor - paidMinor) {
+/** More than is due on a document is owed on another, which would still be asked for. */
+function needDue(call: LedgerCall, document: Pick<Payable, 'kind' | 'id'>, { partyId, amountMinor }: WriteOff): void {
+  const { partyId: of, totalMinor, paidMinor, reference } = findPayable(call, document.kind, document.id);
+  if (of !== partyId) refuse(422, 'BAD_ALLOCATION', ['{number} belongs to somebody else.', { number: reference }]);
+  if (amountMinor > totalMinor - paidMinor) {
     refuse(409, 'OVER_ALLOCATED_DOCUMENT', ['This is more than is due on {document}.', { document: reference }]);
   }
-  return settle(call, document, terms);
 }
 
 function givenUp({ saleId, invoiceId }: WriteOff): Pick<Payable, 'kind' | 'id'> | undefined {
@@ -231,10 +218,6 @@ export function reverseAdjustment(
   }
   if (kind === 'refund' && !voided.replayed) restoreCredits(call, document);
   if (settlementId) reopenPaid(call, settlementId);
-  // What was paid since went against other write-offs, for want of this debt.
-  for (const { kind: of, documentId } of settlementId && !voided.replayed ? partsOf(call, settlementId) : []) {
-    if (of === 'sale' || of === 'invoice') payEarlierDebt(call, of, documentId, true);
-  }
   return voided;
 }
 

@@ -5,7 +5,7 @@ import { findMaster } from '../masters.ts';
 import { paysFor } from '../replacements.ts';
 import { needBookCurrency } from './money-source.ts';
 import { settleRest } from './settlements.ts';
-import { payWriteOffs, reopenGivenUp } from './write-offs.ts';
+import { noteNamed } from './write-offs.ts';
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
 export function postPayment(call: LedgerCall, asked: PaymentToPost, hlc?: string, tender?: string): Posted {
@@ -14,9 +14,6 @@ export function postPayment(call: LedgerCall, asked: PaymentToPost, hlc?: string
   const known = findDocument(call, 'payment', payment.id);
   if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });
   if (payment.cashAccountId) needBookCurrency(call, findMaster(call, 'account', payment.cashAccountId) ?? {});
-  const { id: paymentId, amountMinor } = payment;
-  const date = payment.paymentDate || call.today;
-  if (paymentId && saleId && payment.isFromDevice) reopenGivenUp(call, saleId, { paymentId, date, amountMinor });
   const posted = postDocument(
     call,
     'payment',
@@ -31,6 +28,6 @@ export function postPayment(call: LedgerCall, asked: PaymentToPost, hlc?: string
     },
     hlc,
   );
-  payWriteOffs(call, posted.id);
+  if (saleId && payment.isFromDevice) noteNamed(call, posted.id, saleId);
   return posted;
 }

@@ -14,7 +14,6 @@ import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { askedBefore } from '../versions.ts';
 import { partsOf } from './payments.ts';
-import { payWriteOffs } from './write-offs.ts';
 
 /** What can be owed, and so be paid. An expense that is owed to a supplier counts as a bill of theirs. */
 export type PayableKind = 'sale' | 'purchase' | 'invoice' | 'bill';
@@ -235,7 +234,6 @@ export function postAllocatedPayment(call: LedgerCall, payment: AllocatedPayment
       { ...credit, credit: amountMinor },
     ],
   });
-  if (!isAdvance) payWriteOffs(call, id);
   return { id, replayed: false };
 }
 
@@ -267,28 +265,6 @@ export function settle(
   const amount = Math.min(amountMinor, totalMinor - paidMinor);
   if (!partyId || amount <= 0) return null;
   return settleParts(call, partyId, [{ kind, id, amountMinor: amount }], { date, number });
-}
-
-/**
- * Settles with a credit that names no document. It pays first what none of them explains, such as an opening balance, and then
- * the oldest documents: none may go on asking for what isn't owed any more.
- */
-export function settleOldest(
-  call: LedgerCall,
-  partyId: string,
-  { amountMinor, owedMinor, ...terms }: Pick<Settlement, 'amountMinor' | 'date' | 'number'> & { owedMinor: number },
-): string | null {
-  const open = openDocuments(call, partyId, true)
-    .filter((one) => one.date <= terms.date)
-    .map((one) => ({ ...one, due: one.totalMinor - one.paidMinor }));
-  const unexplained = Math.max(0, owedMinor - open.reduce((total, { due }) => total + due, 0));
-  let left = Math.max(0, amountMinor - unexplained);
-  const parts = open.flatMap(({ kind, id, due }) => {
-    const part = Math.min(left, due);
-    left -= part;
-    return part > 0 ? { kind, id, amountMinor: part } : [];
-  });
-  return parts.length > 0 ? settleParts(call, partyId, parts, terms) : null;
 }
 
 export function settleParts(

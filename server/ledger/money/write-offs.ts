@@ -1,10 +1,12 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
-import { laterOf } from '../../../packages/shared/calendar-day.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { compareText } from '../../../packages/database/reads/ageing-values.ts';
+import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { calendarShift, laterOf } from '../../../packages/shared/calendar-day.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
+import { accountByCode, postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { followersOf, type OwnDocument, readOwn, updateDocument } from '../own-documents.ts';
@@ -13,10 +15,10 @@ import { partsOf, takeOff } from './payments.ts';
 import {
   type Allocation,
   allocateTo,
-  findPayable,
   isAdvance,
   onAccount,
   openDocuments,
+  type Payable,
   reopenPaid,
   SETTLEMENT,
   settleParts,
@@ -69,12 +71,13 @@ export function againstWriteOffs(call: LedgerCall, saleId: string, amountMinor: 
   });
 }
 
-/** Refuses to take a write-off back while goods that came back stand against it. */
-export function needNoReturn({ book }: LedgerCall, { id, partyId }: Pick<OwnDocument, 'id' | 'partyId'>): void {
+/** Refuses to take a write-off back while goods that came back stand against it, or against another one of their sale. */
+export function needNoReturn({ book }: LedgerCall, { id, partyId, content }: OwnDocument<Content>): void {
   const back = book.get(
     `SELECT r.number FROM server_documents r, json_each(r.content, '$.written_off') part
-     WHERE r.party_id = ? AND +r.kind = 'return' AND r.status <> 'void' AND part.value ->> 'write_off_id' = ?`,
-    [partyId, id],
+     WHERE r.party_id = ? AND +r.kind = 'return' AND r.status <> 'void' AND (part.value ->> 'write_off_id' = ?
+       OR r.source_id IN (SELECT sale_id FROM payment_allocations WHERE payment_id = ?))`,
+    [partyId, id, content.settlement_id ?? null],
   );
   if (!back) return;
   refuse(409, 'DOCUMENT_IN_USE', [
@@ -115,176 +118,145 @@ export function needNoReturnSince({ book }: LedgerCall, paymentId: string): void
   ]);
 }
 
-/** What somebody paid after all of a debt that had been given up. */
-interface LatePayment {
-  readonly payment_id: string;
-  readonly entry_id: string;
+/** By how much a loss is smaller, and from when on. */
+interface Lowered {
+  /** The money that came after all. Without it, goods came back, or less was owed than was given up. */
+  readonly payment_id: string | null;
   readonly amount_minor: number;
-  /** The documents that the money has paid instead. */
-  readonly parts: readonly ReopenedPart[];
-  /** The day on which what it had paid at first was taken back. */
-  readonly freed_on?: string | undefined;
+  readonly day: string;
 }
 
-/** `allocationId`: the part of the payment that went there for want of another debt. */
-interface ReopenedPart extends Allocation {
-  readonly allocationId?: string;
+interface Posted extends Lowered {
+  readonly entry_id: string;
 }
 
 interface Content {
-  readonly settlement_id: string | null;
-  readonly paid?: readonly LatePayment[];
+  /** What settles the documents that were given up: there from the end of the transaction on. */
+  readonly settlement_id?: string | null;
+  /** In those of earlier releases the payment tells the day. */
+  readonly paid?: readonly (Omit<Posted, 'day'> & Partial<Posted>)[];
 }
 
-interface TooMuch {
-  readonly most?: number;
-  readonly freedOn?: string;
-}
+/** What happens on one day goes by this order, however people enter it. */
+const ORDER = ['debt', 'write-off', 'credit'] as const;
 
-/**
- * Sets money against what was given up of the customer's debts, the oldest first, as far as it would be their credit otherwise: they
- * have paid what they owed, and nobody owes them anything. The loss is smaller by it from that day on.
- */
-export function payWriteOffs(call: LedgerCall, paymentId: string, { most = Infinity, freedOn }: TooMuch = {}): void {
-  const payment = findDocument(call, 'payment', paymentId);
-  if (payment?.direction !== 'receipt') return;
-  const partyId = String(payment.party_id);
-  const settled = partsOf(call, paymentId).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
-  let left = Math.min(Number(payment.amount_minor) - settled, -onAccount(call, partyId), most);
-  for (const given of left > 0 ? openWriteOffs(call, partyId) : []) {
-    const amountMinor = Math.min(left, given.openMinor);
-    left -= amountMinor;
-    setAgainst(call, given, { paymentId, date: String(payment.payment_date), amountMinor, freedOn });
-  }
-}
-
-function setAgainst(call: LedgerCall, given: OpenWriteOff, terms: PaidAfterAll): void {
-  const { paymentId: id } = terms;
-  const parts = lower(call, given, terms);
-  for (const part of parts) allocateTo(call, { id, partyId: String(given.writeOff.partyId) }, part, part.allocationId);
-  if (parts.length > 0) publishChange(call, 'payment', 'UPDATE', id);
-}
-
-/** Takes a debt back. What the customer had paid of it isn't their credit either while something is given up. */
-export function takeDebtBack<Answer>(call: LedgerCall, partyId: string, takeBack: () => Answer): Answer {
-  const credit = () => Math.max(0, -onAccount(call, partyId));
-  const before = credit();
-  const answer = takeBack();
-  const isFreed = credit() > before && openWriteOffs(call, partyId).length > 0;
-  for (const { id } of isFreed ? receiptsOf(call, partyId) : []) {
-    payWriteOffs(call, String(id), { most: credit() - before, freedOn: call.today });
-  }
-  return answer;
+/** Something on a customer's account. */
+export interface Happening {
+  readonly kind: (typeof ORDER)[number];
+  readonly day: string;
+  /** By so much more is owed, or below zero less. */
+  readonly netMinor: number;
+  /** The write-off, or the payment where the credit is one. */
+  readonly id: string | null;
+  /** Of money, what came for a sale that had been given up, whatever else is owed; of a write-off, what went with returned goods. */
+  readonly fixedMinor?: number;
 }
 
 /**
- * A debt is entered that was there before the customer paid, or by the day on which one that they had paid was taken back: the money
- * pays it, and so much of what it had paid for want of another debt is given up as before. `isBack`: it had been given up itself until now.
+ * What was lost of debts that were given up follows from what happened on the customer's account, day by day:
+ *
+ * 1. What was taken back never happened. A debt whose month was closed stood until then.
+ * 2. Nobody gives up more than is owed.
+ * 3. Money and other credit pays what is owed at the end of its day, then what was given up, the oldest first. What is more is the
+ *    customer's.
+ *
+ *     invoice       55   owes 55
+ *     written off   44   owes 11, lost 44
+ *     receipt       44   owes  0, lost 11: it paid those 11, and 33 of what had been given up
+ *     invoice       44   owes 44, lost 11
+ *
+ * `lost` is what was open of each write-off before.
  */
-export function payEarlierDebt(call: LedgerCall, kind: 'sale' | 'invoice', id: string, isBack = false): void {
-  const { partyId, date, totalMinor, paidMinor } = findPayable(call, kind, id);
-  if (partyId) payEarlier(call, partyId, { date, isBack, dueMinor: totalMinor - paidMinor, document: { kind, id } });
+export function relive(owedMinor: number, lost: ReadonlyMap<string, number>, happenings: readonly Happening[]) {
+  const lowered: (Lowered & { readonly writeOffId: string })[] = [];
+  const open = new Map(lost);
+  let owed = owedMinor;
+  const place = ({ day, kind }: Happening) => `${day} ${ORDER.indexOf(kind)}`;
+  const inOrder = happenings.toSorted((one, other) => compareText(place(one), place(other)));
+  for (const { kind, day, netMinor, id, fixedMinor = 0 } of inOrder) {
+    owed += netMinor;
+    if (kind === 'debt') continue;
+    const isCredit = kind === 'credit';
+    if (!isCredit) open.set(String(id), -netMinor - fixedMinor);
+    let left = Math.max(isCredit ? fixedMinor : 0, Math.min(-netMinor, -owed));
+    for (const [writeOffId, openMinor] of open) {
+      const amount_minor = isCredit || writeOffId === id ? Math.min(left, openMinor) : 0;
+      if (amount_minor <= 0) continue;
+      left -= amount_minor;
+      owed += amount_minor;
+      open.set(writeOffId, openMinor - amount_minor);
+      lowered.push({ writeOffId, payment_id: isCredit ? id : null, amount_minor, day });
+    }
+  }
+  return lowered;
 }
 
-interface EarlierDebt {
-  readonly date: string;
-  readonly dueMinor: number;
-  readonly isBack: boolean;
-  /** An opening balance has none. */
-  readonly document?: Pick<Allocation, 'kind' | 'id'>;
-}
+/** The customers on whose accounts something was posted, each with the first day that it may have changed. */
+const TOUCHED = new WeakMap<SqliteLike, Map<string, string>>();
 
-function payEarlier(call: LedgerCall, partyId: string, { date, dueMinor, isBack, document }: EarlierDebt): void {
-  let due = Math.min(dueMinor, onAccount(call, partyId));
-  for (const { id: writeOffId, paid } of due > 0 ? latePayments(call, partyId).toReversed() : []) {
-    const { payment_id: paymentId, amount_minor, freed_on: freedOn = '' } = paid;
-    const paidOn = String(findDocument(call, 'payment', paymentId)?.payment_date);
-    const amountMinor = Math.min(due, amount_minor);
-    // What is entered after the payment, for the same day, was bought after it.
-    const isEarlier = date < paidOn || date <= freedOn || (isBack && date === paidOn);
-    if (amountMinor === 0 || !isFree(paid) || !isEarlier) continue;
-    due -= amountMinor;
-    // Until they bought that, all stays as it was.
-    const lowered = call.book.get('SELECT entry_date FROM journal_entries WHERE id = ?', [paid.entry_id]);
-    const day = laterOf(String(lowered?.entry_date), date);
-    setFree(call, writeOffId, paid, { date: reversalDay(call, day) });
-    if (document) allocateTo(call, { id: paymentId, partyId }, { ...document, amountMinor });
-    publishChange(call, 'payment', 'UPDATE', paymentId);
-    const rest = { paymentId, date: day, amountMinor: amount_minor - amountMinor, freedOn };
-    const given = openWriteOffs(call, partyId).find(({ writeOff }) => writeOff.id === writeOffId);
-    if (given) setAgainst(call, given, rest);
+/** Notes whose account an entry stands on, for `settleWriteOffs`. */
+export function noteDebtors({ book, tenant }: LedgerCall, entryId: string): void {
+  const touched = TOUCHED.get(book) ?? new Map<string, string>();
+  TOUCHED.set(book, touched);
+  const lines = book.all(
+    `SELECT l.party_id, MIN(e.entry_date, COALESCE(o.entry_date, e.entry_date)) AS day
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+       LEFT JOIN journal_entries o ON o.id = e.source_id AND e.source_type = 'reversal'
+     WHERE l.journal_entry_id = ? AND l.party_id IS NOT NULL
+       AND +l.account_id = (SELECT id FROM accounts WHERE tenant_id = ? AND code = ?)`,
+    [entryId, tenant.id, AccountCode.AccountsReceivable],
+  );
+  for (const { party_id, day } of lines) {
+    const before = touched.get(String(party_id));
+    if (!before || String(day) < before) touched.set(String(party_id), String(day));
   }
 }
 
-/** A till takes money for a sale that was given up meanwhile: so much of it is due again, before the money is posted. */
-export function reopenGivenUp(
-  call: LedgerCall,
-  saleId: string,
-  { paymentId, date, amountMinor }: { readonly paymentId: string; readonly date: string; readonly amountMinor: number },
-): void {
-  const { partyId, totalMinor, paidMinor } = findPayable(call, 'sale', saleId);
-  let left = amountMinor - (totalMinor - paidMinor);
-  for (const given of left > 0 && partyId ? openWriteOffs(call, partyId) : []) {
-    const ofSale = settledBy(call, given.writeOff).find(({ id }) => id === saleId)?.amountMinor ?? 0;
-    const part = Math.min(left, given.openMinor, ofSale);
-    left -= part;
-    lower(call, given, { paymentId, date, amountMinor: part, saleId });
-  }
+/** Posts by how much losses have changed with what customers owe. Belongs at the end of each transaction that may have posted. */
+export function settleWriteOffs(call: LedgerCall): void {
+  for (const [partyId, since] of TOUCHED.get(call.book) ?? []) settleSince(call, partyId, since);
+  TOUCHED.delete(call.book);
 }
 
-/**
- * A write-off that is entered late, for a day after which the customer has paid: `overMinor` of it is owed no more, so that money
- * goes against it as it would have done then.
- */
-export function lowerLateWriteOff(call: LedgerCall, writeOffId: string, overMinor: number): void {
-  const { partyId, date } = readOwn(call, 'write_off', writeOffId);
-  let left = overMinor;
-  for (const { id, payment_date, amount_minor } of receiptsOf(call, String(partyId), date)) {
-    const given = openWriteOffs(call, String(partyId)).find(({ writeOff }) => writeOff.id === writeOffId);
-    const amountMinor = Math.min(left, Number(amount_minor));
-    if (!given || amountMinor === 0) return;
-    left -= amountMinor;
-    const terms = { paymentId: String(id), date: String(payment_date), amountMinor };
-    keepPaid(call, given, terms, {
-      parts: firstOf(settledByPayment(call, terms.paymentId), amountMinor),
-      settled: settledBy(call, given.writeOff),
+/** What was before that day stays as it is. */
+function settleSince(call: LedgerCall, partyId: string, since: string): void {
+  const all = givenUpBy(call, partyId);
+  if (all.length === 0) return;
+  const returned = returnedBy(call, partyId);
+  const happenings = happeningsSince(call, partyId, since, returned);
+  const isLate = ({ day }: Lowered) => day >= since;
+  const late = all.flatMap(({ paid }) => paid.filter(isLate));
+  const owedBefore = happenings.reduce((owed, { netMinor }) => owed - netMinor, onAccount(call, partyId) - sumOf(late));
+  const lostBefore = all
+    .filter(({ writeOff }) => writeOff.date < since)
+    .map(({ writeOff: { id, totalMinor }, paid }): [string, number] => {
+      return [id, totalMinor - (returned.get(id) ?? 0) - sumOf(paid.filter((one) => !isLate(one)))];
     });
-  }
+  const right = relive(owedBefore, new Map(lostBefore), happenings);
+  const payments = new Set<string>();
+  const changed = all.flatMap((given) => {
+    const { writeOff, paid } = given;
+    const wanted = right.filter(({ writeOffId }) => writeOffId === writeOff.id);
+    const isRight = ({ payment_id: id }: Lowered) => {
+      const ofPayment = (one: Lowered) => one.payment_id === id;
+      return sumOf(wanted.filter(ofPayment)) === sumOf(paid.filter((one) => isLate(one) && ofPayment(one)));
+    };
+    const wrong = paid.filter((one) => isLate(one) && !isRight(one));
+    const missing = wanted.filter((one) => !isRight(one));
+    if (wrong.length + missing.length === 0 && writeOff.content.settlement_id !== undefined) return [];
+    for (const { payment_id } of [...wrong, ...missing]) if (payment_id) payments.add(payment_id);
+    for (const { entry_id } of wrong) reverseJournalEntry(call, entry_id);
+    const added = missing.map(({ writeOffId: _, ...one }) => ({ ...one, entry_id: postLowered(call, given, one) }));
+    return [{ writeOff, paid: [...paid.filter((one) => !wrong.includes(one)), ...added] }];
+  });
+  if (changed.length > 0) payAnew(call, partyId, changed, payments);
 }
 
-interface PaidAfterAll {
-  readonly paymentId: string;
-  readonly date: string;
-  readonly amountMinor: number;
-  readonly freedOn?: string | undefined;
-}
+const sumOf = (lowered: readonly Lowered[]) => lowered.reduce((sum, { amount_minor }) => sum + amount_minor, 0);
 
-/** Takes what was paid after all out of a write-off. Gives the documents on which it is due again, a named one first. */
-function lower(
-  call: LedgerCall,
-  given: OpenWriteOff,
-  payment: PaidAfterAll & { readonly saleId?: string },
-): ReopenedPart[] {
-  if (payment.amountMinor <= 0) return [];
-  const before = settledBy(call, given.writeOff);
-  const isNamed = ({ id }: Allocation) => Number(id === payment.saleId);
-  const parts = firstOf(
-    before.toSorted((one, other) => isNamed(other) - isNamed(one)),
-    payment.amountMinor,
-  ).map((part) => (payment.saleId ? part : { ...part, allocationId: uuidv7() }));
-  keepPaid(call, given, payment, { parts, settled: without(before, parts) });
-  return parts;
-}
-
-/** Posts what a loss is smaller by. `parts` are given up again once the payment is taken back; `settled` is what stays so. */
-function keepPaid(
-  call: LedgerCall,
-  { writeOff, accountId }: OpenWriteOff,
-  { paymentId: payment_id, date, amountMinor: amount_minor, freedOn: freed_on }: PaidAfterAll,
-  { parts, settled }: { readonly parts: readonly ReopenedPart[]; readonly settled: readonly Allocation[] },
-): void {
-  const entry_id = postJournalEntry(call, {
-    date: reversalDay(call, laterOf(date, writeOff.date)),
+const postLowered = (call: LedgerCall, { writeOff, accountId }: GivenUp, { day, amount_minor }: Lowered): string =>
+  postJournalEntry(call, {
+    date: reversalDay(call, day),
     reference: writeOff.number,
     memo: entryNote('Paid after it was written off'),
     source: { type: 'write_off', id: writeOff.id },
@@ -293,141 +265,159 @@ function keepPaid(
       { account: accountId, credit: amount_minor },
     ],
   });
-  const paid = [...(writeOff.content.paid ?? []), { payment_id, entry_id, amount_minor, parts, freed_on }];
-  settleAnew(call, writeOff, { paid, parts: settled });
-}
 
-/** So much of these parts, from the first on. */
-function firstOf(parts: readonly Allocation[], amountMinor: number): Allocation[] {
-  let left = amountMinor;
-  return parts.flatMap((one) => {
-    const part = Math.min(left, one.amountMinor);
-    left -= part;
-    return part > 0 ? { ...one, amountMinor: part } : [];
-  });
-}
-
-interface OpenWriteOff {
+interface GivenUp {
   readonly writeOff: OwnDocument<Content>;
   /** The account that bears the loss. */
   readonly accountId: string;
-  readonly openMinor: number;
+  readonly paid: readonly Posted[];
 }
 
-const openWriteOffs = (call: LedgerCall, partyId: string): OpenWriteOff[] =>
-  call.book
-    .all(GIVEN_UP, [partyId])
-    .filter(({ open }) => Number(open) > 0)
-    .map(({ id, account_id, open }) => ({
-      writeOff: readOwn<Content>(call, 'write_off', String(id)),
-      accountId: String(account_id),
-      openMinor: Number(open),
-    }));
-
-/** What is left of each write-off: without what was paid after all, and without goods that came back. */
-const GIVEN_UP = `
-  SELECT w.id, l.account_id, w.total_minor
-    - COALESCE((SELECT SUM(value ->> 'amount_minor') FROM json_each(w.content, '$.paid')), 0)
-    - COALESCE((SELECT SUM(part.value ->> 'amount_minor') FROM server_documents r, json_each(r.content, '$.written_off') part
-        WHERE r.party_id = w.party_id AND +r.kind = 'return' AND r.status <> 'void' AND part.value ->> 'write_off_id' = w.id), 0) AS open
-  FROM server_documents w JOIN journal_entries e ON e.source_type = 'write_off' AND e.source_id = w.id
-    JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0 AND l.party_id IS NULL
-  WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' ORDER BY w.document_date, w.rowid`;
-
-/**
- * The money was taken out of the books again: what it had paid is given up as before. Other money that went against a write-off, for
- * want of another debt, pays what had been owed by then.
- */
-export function giveUpAgain(call: LedgerCall, paymentId: string, memo: string | undefined): void {
-  const partyId = String(findDocument(call, 'payment', paymentId)?.party_id);
-  const late = latePayments(call, partyId);
-  for (const { id, paid } of late) if (paid.payment_id === paymentId) forgetPaid(call, id, paid, { memo });
-  const open = late.length > 0 ? openDocuments(call, partyId, true) : [];
-  const inDocuments = open.reduce((sum, { totalMinor, paidMinor }) => sum + totalMinor - paidMinor, 0);
-  payEarlier(call, partyId, { date: '', isBack: true, dueMinor: onAccount(call, partyId) - inDocuments });
-  for (const { kind, id } of open) if (kind === 'sale' || kind === 'invoice') payEarlierDebt(call, kind, id, true);
-  // Where it was entered twice, the other one was too much until now.
-  for (const { id } of late.length > 0 ? receiptsOf(call, partyId) : []) payWriteOffs(call, String(id));
-}
-
-/** Whether the money went against a write-off for want of another debt, and not for the very sale that was given up. */
-const isFree = ({ parts }: LatePayment) => parts.every(({ allocationId }) => allocationId);
-
-function setFree(call: LedgerCall, writeOffId: string, paid: LatePayment, terms: ReversalTerms): void {
-  for (const { allocationId, ...part } of paid.parts) {
-    takeOff(call, { ...part, id: String(allocationId), documentId: part.id });
-  }
-  forgetPaid(call, writeOffId, paid, terms);
-}
-
-/** What a customer has paid since a day, without what was paid ahead; the latest first. */
-const receiptsOf = (call: LedgerCall, partyId: string, since = '') =>
+/** There are few in a business: they are looked up by their kind. */
+const givenUpBy = (call: LedgerCall, partyId: string): GivenUp[] =>
   call.book
     .all(
-      `SELECT id, payment_date, amount_minor FROM payments
-       WHERE party_id = ? AND direction = 'receipt' AND payment_date >= ? AND method <> ? AND sync_state <> 'deleted'
-       ORDER BY payment_date DESC, rowid DESC`,
-      [partyId, since, SETTLEMENT],
-    )
-    .filter(({ id }) => !isAdvance(call, String(id)));
-
-const latePayments = ({ book }: LedgerCall, partyId: string) =>
-  book
-    .all(
-      `SELECT w.id, paid.value FROM server_documents w, json_each(w.content, '$.paid') paid
-       WHERE w.party_id = ? AND +w.kind = 'write_off' AND w.status <> 'void' ORDER BY paid.value ->> 'entry_id'`,
+      `SELECT w.id, l.account_id
+       FROM server_documents w JOIN journal_entries e ON e.source_type = 'write_off' AND e.source_id = w.id
+         JOIN journal_lines l ON l.journal_entry_id = e.id AND l.debit_minor > 0 AND l.party_id IS NULL
+       WHERE +w.party_id = ? AND w.kind = 'write_off' AND w.status <> 'void' ORDER BY w.document_date, w.rowid`,
       [partyId],
     )
-    .map(({ id, value }) => ({ id: String(id), paid: JSON.parse(String(value)) as LatePayment }));
+    .map(({ id, account_id }) => {
+      const writeOff = readOwn<Content>(call, 'write_off', String(id));
+      const dayOf = (payment: string | null) =>
+        laterOf(writeOff.date, String(findDocument(call, 'payment', payment)?.payment_date ?? ''));
+      const paid = (writeOff.content.paid ?? []).map((one) => ({ ...one, day: one.day ?? dayOf(one.payment_id) }));
+      return { writeOff, accountId: String(account_id), paid };
+    });
 
-function forgetPaid(
+/** What of each write-off went with goods that came back. */
+const returnedBy = ({ book }: LedgerCall, partyId: string): ReadonlyMap<string, number> =>
+  new Map(
+    book
+      .all(
+        `SELECT part.value ->> 'write_off_id' AS id, SUM(part.value ->> 'amount_minor') AS minor
+         FROM server_documents r, json_each(r.content, '$.written_off') part
+         WHERE r.party_id = ? AND +r.kind = 'return' AND r.status <> 'void' GROUP BY 1`,
+        [partyId],
+      )
+      .map(({ id, minor }) => [String(id), Number(minor)]),
+  );
+
+/** Few were posted for the last days, and many for a customer of years: where it begins, it has fewer to read. */
+const readFrom = (call: LedgerCall, since: string) =>
+  since < calendarShift(call.today, -7)
+    ? 'journal_lines l CROSS JOIN journal_entries e ON e.id = l.journal_entry_id AND l.party_id = ?1'
+    : 'journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id AND +l.party_id = ?1';
+
+function happeningsSince(
   call: LedgerCall,
-  writeOffId: string,
-  { entry_id, parts }: LatePayment,
-  terms: ReversalTerms,
-): void {
-  const writeOff = readOwn<Content>(call, 'write_off', writeOffId);
-  reverseJournalEntry(call, entry_id, terms);
-  settleAnew(call, writeOff, {
-    paid: (writeOff.content.paid ?? []).filter((one) => one.entry_id !== entry_id),
-    parts: without([...settledBy(call, writeOff), ...parts], []),
-  });
+  partyId: string,
+  since: string,
+  returned: ReadonlyMap<string, number>,
+): Happening[] {
+  return call.book
+    .all(
+      `SELECT e.entry_date AS day, l.debit_minor - l.credit_minor AS net, iif(e.source_type IN ('payment', 'write_off'), e.source_id, NULL) AS id,
+         iif(l.debit_minor > 0, 'debt', iif(e.source_type = 'write_off', 'write-off', 'credit')) AS kind,
+         iif(e.source_type = 'payment', (SELECT details ->> 'given_up_minor' FROM server_document_details WHERE id = e.source_id), 0) AS fixed
+       FROM ${readFrom(call, since)}
+         LEFT JOIN journal_entries o ON o.id = e.source_id AND e.source_type = 'reversal'
+         LEFT JOIN journal_entries r ON r.source_id = e.id AND r.source_type = 'reversal'
+       WHERE +l.account_id = ?2 AND e.entry_date >= ?3 AND e.state <> 'superseded'
+         -- What has lowered a write-off until now.
+         AND NOT (e.source_type = 'write_off' AND l.debit_minor > 0)
+         AND (COALESCE(o.id, r.id) IS NULL OR (COALESCE(o.entry_date, r.entry_date) <> e.entry_date
+           AND COALESCE(o.source_type, e.source_type) NOT IN ('payment', 'write_off')))`,
+      [partyId, accountByCode(call, AccountCode.AccountsReceivable), since],
+    )
+    .map(({ day, net, id, kind, fixed }) => ({
+      kind: kind as Happening['kind'],
+      day: String(day),
+      netMinor: Number(net),
+      id: id === null ? null : String(id),
+      fixedMinor: returned.get(String(id)) ?? Number(fixed),
+    }));
 }
 
-const settledBy = (call: LedgerCall, { content }: OwnDocument<Content>): Allocation[] =>
-  content.settlement_id ? settledByPayment(call, content.settlement_id) : [];
-
-const settledByPayment = (call: LedgerCall, paymentId: string): Allocation[] =>
-  partsOf(call, paymentId).map(({ kind, documentId: id, amountMinor }) => ({ kind, id, amountMinor }));
-
-/** What is left for each document. */
-function without(all: readonly Allocation[], taken: readonly Allocation[]): Allocation[] {
-  const left = new Map<string, Allocation>();
-  const add = (part: Allocation, sign: number) => {
-    const amountMinor = (left.get(part.id)?.amountMinor ?? 0) + sign * part.amountMinor;
-    left.set(part.id, { ...part, amountMinor });
-  };
-  for (const part of all) add(part, 1);
-  for (const part of taken) add(part, -1);
-  return [...left.values()];
+/** A till takes money for a sale that was given up meanwhile: so much of it went for that, whatever else is owed. */
+export function noteNamed(call: LedgerCall, paymentId: string, saleId: string): void {
+  const left = partsOf(call, paymentId).reduce(
+    (rest, part) => rest - part.amountMinor,
+    Number(findDocument(call, 'payment', paymentId)?.amount_minor),
+  );
+  const givenUp = writeOffsOf(call, saleId).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
+  if (Math.min(left, givenUp) > 0) keepDetails(call, paymentId, { given_up_minor: Math.min(left, givenUp) });
 }
 
-/** Lets a write-off settle these documents in place of what it had settled, as far as something is due there. */
-function settleAnew(
+/**
+ * Pays the documents anew with what has changed: with these write-offs, and with the money for which nobody has named any. None may go
+ * on asking for what isn't owed any more.
+ */
+function payAnew(
   call: LedgerCall,
-  writeOff: OwnDocument<Content>,
-  { paid, parts }: { readonly paid: readonly LatePayment[]; readonly parts: readonly Allocation[] },
+  partyId: string,
+  writeOffs: readonly Pick<GivenUp, 'writeOff' | 'paid'>[],
+  payments: ReadonlySet<string>,
 ): void {
-  const { id, number, date, partyId, content } = writeOff;
-  if (content.settlement_id) {
-    voidDocument(call, 'payment', content.settlement_id);
-    reopenPaid(call, content.settlement_id);
+  for (const { settlement_id: id } of writeOffs.map(({ writeOff }) => writeOff.content)) {
+    if (!id) continue;
+    voidDocument(call, 'payment', id);
+    reopenPaid(call, id);
   }
-  const open = parts.flatMap((part) => {
-    const { totalMinor, paidMinor, status } = findPayable(call, part.kind, part.id);
-    const amountMinor = status === 'void' ? 0 : Math.min(part.amountMinor, totalMinor - paidMinor);
-    return amountMinor > 0 ? { ...part, amountMinor } : [];
-  });
-  const settlement_id = open.length > 0 ? settleParts(call, String(partyId), open, { date, number }) : null;
-  updateDocument(call, { id, kind: 'write_off' }, { content: { ...content, paid, settlement_id } });
+  for (const part of [...payments].flatMap((id) => unnamedParts(call, id))) takeOff(call, part);
+  const open = openDocuments(call, partyId, true).map((one) => ({ ...one, dueMinor: one.totalMinor - one.paidMinor }));
+  let tooMuch = open.reduce((sum, { dueMinor }) => sum + dueMinor, -Math.max(0, onAccount(call, partyId)));
+  /** The named one first, then the oldest of those that were there by then. */
+  const pay = (mostMinor: number, named: unknown, until = ''): Allocation[] => {
+    const place = ({ id, date }: Payable) => (id === named ? 0 : date <= until ? 1 : 2);
+    let left = mostMinor;
+    return open
+      .toSorted((one, other) => place(one) - place(other))
+      .flatMap((one) => {
+        const amountMinor = Math.min(left, tooMuch, one.dueMinor);
+        if (amountMinor <= 0) return [];
+        left -= amountMinor;
+        tooMuch -= amountMinor;
+        one.dueMinor -= amountMinor;
+        return [{ kind: one.kind, id: one.id, amountMinor }];
+      });
+  };
+  const money = freeMoneyOf(call, partyId);
+  const payWith = ({ id, freeMinor, saleId }: (typeof money)[number]) => {
+    const parts = pay(freeMinor, saleId);
+    for (const part of parts) allocateTo(call, { id, partyId }, part);
+    if (parts.length > 0 || payments.has(id)) publishChange(call, 'payment', 'UPDATE', id);
+  };
+  for (const one of money) if (one.saleId) payWith(one);
+  for (const { writeOff, paid } of writeOffs) {
+    const { number, date, sourceId, totalMinor, content } = writeOff;
+    const parts = pay(totalMinor - sumOf(paid), sourceId, date);
+    const settlement_id = parts.length > 0 ? settleParts(call, partyId, parts, { date, number }) : null;
+    updateDocument(call, writeOff, { content: { ...content, paid, settlement_id } });
+  }
+  for (const one of money) if (!one.saleId) payWith(one);
 }
+
+/** What money has paid for want of a name. */
+function unnamedParts(call: LedgerCall, paymentId: string) {
+  const payment = findDocument(call, 'payment', paymentId);
+  const intent = payment?.sync_state === 'deleted' ? null : payment?.request_intent;
+  if (!intent || (JSON.parse(String(intent)) as { saleId: string | null }).saleId) return [];
+  // Whoever applied it later has asked for that by the id of the part.
+  return partsOf(call, paymentId).filter(({ id }) => Object.keys(readDetails(call, id)).length === 0);
+}
+
+/** Money that has paid nothing yet, and the sale for which it came. */
+const freeMoneyOf = (call: LedgerCall, partyId: string) =>
+  call.book
+    .all(
+      `SELECT * FROM (SELECT id, request_intent ->> 'saleId' AS sale_id, payment_date, rowid AS place, amount_minor
+         - COALESCE((SELECT SUM(amount_minor) FROM payment_allocations WHERE payment_id = p.id), 0)
+         - COALESCE((SELECT SUM(amount_minor) FROM payment_document_allocations WHERE payment_id = p.id), 0) AS free
+       FROM payments p WHERE party_id = ? AND direction = 'receipt' AND method <> ? AND sync_state <> 'deleted')
+       WHERE free > 0 ORDER BY payment_date, place`,
+      [partyId, SETTLEMENT],
+    )
+    .map(({ id, free, sale_id }) => ({ id: String(id), freeMinor: Number(free), saleId: sale_id && String(sale_id) }))
+    .filter(({ id }) => !isAdvance(call, id));

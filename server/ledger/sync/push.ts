@@ -8,6 +8,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { bringBackAccounts } from '../accounts/accounts.ts';
 import { hasMaster, repeatMaster } from '../masters.ts';
+import { settleWriteOffs } from '../money/write-offs.ts';
 import { bringBackProducts } from '../products.ts';
 import { settleMoves, settlingOnce } from '../stock/late-costs.ts';
 import { withAliases } from './aliases.ts';
@@ -66,6 +67,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
       const pushed: Call = { ...call, isPushed: true, doneOn: operation.doneOn };
       const done = apply(pushed, operation);
       settleMoves(pushed);
+      settleWriteOffs(pushed);
       if (!done.duplicate) noteAuthor(pushed, operation, done);
       book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
         op_id,

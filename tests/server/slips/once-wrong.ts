@@ -167,4 +167,15 @@ export const ONCE_WRONG: readonly (readonly [History, Slip])[] = ['FIFO', 'LIFO'
     ),
     { no: 3, field: NEVER, backAfter: 5, anewAfter: 5, anewFirst: false },
   ],
+  // The right payment paid a later invoice, as the wrong one still stood for what had been given up.
+  [
+    historyOf(
+      method,
+      ['invoice', '03-02', { customer: 'Bilal', money: '55' }],
+      ['write-off', '03-05', { customer: 'Bilal', money: '44' }],
+      ['receipt', '03-10', { customer: 'Bilal', money: '44', by: 'cash' }],
+      ['invoice', '03-12', { customer: 'Bilal', money: '44' }],
+    ),
+    { no: 3, field: 'money', backAfter: 4, anewAfter: 4, anewFirst: true },
+  ],
 ]);
