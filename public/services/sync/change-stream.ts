@@ -143,6 +143,9 @@ export function createChangeStream(
     line.addEventListener('change', () => {
       if (isCurrent(attempt)) listener.changed?.();
     });
+    line.addEventListener('work', () => {
+      if (isCurrent(attempt)) send(page, 'zarlen:work-changed');
+    });
     line.addEventListener('receipt', ({ data }) => {
       if (isCurrent(attempt)) listener.receiptGiven?.(Number(data) || 0);
     });
