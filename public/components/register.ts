@@ -3,7 +3,7 @@ import { element } from '../core/element.ts';
 import type { IconName } from '../core/icons.ts';
 import { focusAgain } from '../core/keep-focus.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
-import { html, icons, isOffline, safeHtml, ui } from '../core.ts';
+import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { useOf } from '../platform/page-use.ts';
 import { keepFresh } from '../services/sync/keep-fresh.ts';
@@ -40,7 +40,7 @@ export interface RegisterParts<List extends Listed<Identified>> {
   about?(list?: List): void;
   /** What the buttons of a record do. */
   actions?: Actions<List['rows'][number]>;
-  /** How long it shows what others have changed since it was read last. Usually half a minute, but a kitchen doesn't wait. */
+  /** How long it rests after news before it is read again for others. One that is large may rest longer. */
   restMs?: number;
 }
 
@@ -80,6 +80,8 @@ export interface Register {
 const SKELETON_AFTER_MS = 150;
 /** A line that keeps one answer back must not take away what others have brought. */
 const HOLDS_BACK_MS = 10_000;
+/** In a kitchen and at the desk people wait for what others enter. */
+const RESTS_MS = 5_000;
 
 /**
  * A list of records that the book server keeps. It shows what others change. The newest question wins, however late an older
@@ -100,7 +102,7 @@ const HOLDS_BACK_MS = 10_000;
 export function openRegister<List extends Listed<Identified>>(
   page: Place,
   host: HTMLElement,
-  { read, draw, empty, failure, about, actions = {}, restMs }: RegisterParts<List>,
+  { read, draw, empty, failure, about, actions = {}, restMs = RESTS_MS }: RegisterParts<List>,
 ): Register {
   host.classList.add('is-paged');
   const { untilTapped } = useOf(browserPlatform());
@@ -191,7 +193,7 @@ export function openRegister<List extends Listed<Identified>>(
   page.signal.addEventListener('abort', () => gone.abort(), { signal: gone.signal });
   const active = () => {
     if (!host.isConnected) gone.abort();
-    return host.isConnected && page.active() && !isOffline();
+    return host.isConnected && page.active();
   };
   keepFresh({ signal: gone.signal, active }, refresh, restMs);
 

@@ -77,6 +77,8 @@ export const cashbookPage = definePage(async (page) => {
         }),
       );
     },
+    // It has the latest entries of all accounts.
+    restMs: 30_000,
     empty: () => ({ icon: 'wallet', title: 'No accounts yet', hint: emptyText(list) }),
     failure: (host, error, retry) => {
       list = undefined;

@@ -217,8 +217,6 @@ function openList<Row extends Identified>(
     },
     failure: unavailable('box', 'Restaurant data is unavailable.'),
     actions,
-    // Guests wait for what waiters and the kitchen see.
-    restMs: 2_000,
   });
   const asked = filters ? watchFilters(part(root, 'form'), list.load) : undefined;
   serveActions(page, root, { refresh: list.reload, ...(open && { add: open }) });

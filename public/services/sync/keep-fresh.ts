@@ -1,3 +1,4 @@
+import { isOffline } from '../../core/state.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { atEnd } from '../../shared/at-end.ts';
 import { listen } from '../../shared/events.ts';
@@ -25,7 +26,7 @@ export function keepFresh({ signal, active }: Shown, refresh: () => unknown, res
   let isComing = false;
   let heardAt = Number.NEGATIVE_INFINITY;
   const look = async () => {
-    if (page.document.visibilityState !== 'visible' || !active()) return;
+    if (page.document.visibilityState !== 'visible' || !active() || isOffline()) return;
     isDue = !hearsChanges();
     if ((await refresh()) === false) isDue = true;
   };

@@ -11,6 +11,7 @@ vi.mock(import('../../../public/platform/browser-platform.ts'), () => ({ browser
 test('what is on the screen is read again after news, and without a line every half minute', async () => {
   const uploader = { isAuthenticated: () => true, post: async () => ({ ticket: 'once' }) };
   vi.stubGlobal('ZarlenUploader', uploader);
+  vi.stubGlobal('networkManager', { isOnline: true });
   const changed = () => send(platform.page, 'zarlen:remote-change');
   createChangeStream(platform, FakeLine as unknown as typeof EventSource, { changed }).open();
   const read = vi.fn((): unknown => undefined);
