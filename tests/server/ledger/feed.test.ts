@@ -193,8 +193,7 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   };
   expect(await hear('event: alive')).toBe('event: alive\ndata: {}\n\n');
   await till.do(['sale', sale('1')]);
-  await hear('event: change
-');
+  await hear('event: change\n');
   // No change of the feed tells it, and an open till goes by it.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-03-10' });
   expect(await hear('event: tax')).not.toContain('event: change');
