@@ -261,6 +261,12 @@ async function checkStored(request: SubmissionRequest, get: ReadServer): Promise
   confirmResult(submission.response_body, request);
 }
 
+/** The answer that the server has given to a stored request; it may be a refusal. Nothing is sent, and without an answer there is none. */
+export async function answerGiven(request: SubmissionRequest, get: ReadServer): Promise<Answer | undefined> {
+  const known = await statusOf(request, readerOf(get));
+  return known.state === 'completed' ? storedAnswer(known, request) : undefined;
+}
+
 /**
  * Whether the server itself says that it refused this request. A refusal that was only received may be of a repeat, and
  * says nothing about the sending before it.

@@ -187,6 +187,17 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
   review.hasDraft = () => !review.intent && lines.all().length > 0;
   review.refresh = recalc;
 
+  function clear(isLeft = false): void {
+    lines.replace([]);
+    fields.clear(isLeft);
+    forgetFailure();
+    renderCart();
+  }
+  review.empty = () => {
+    clear();
+    void review.keep?.();
+  };
+
   return {
     add(line) {
       if (lines.all().length === 0) fields.followDay();
@@ -224,12 +235,7 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       lines.replace(given);
       renderCart();
     },
-    clear(isLeft = false) {
-      lines.replace([]);
-      fields.clear(isLeft);
-      forgetFailure();
-      renderCart();
-    },
+    clear,
     asksForTender(place) {
       const { method, tender: given } = ticket();
       const isAsked = method !== 'Credit' && !isPositiveDecimal(given) && isPositiveDecimal(preview().total);

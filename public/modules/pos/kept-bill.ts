@@ -4,6 +4,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { restoreDocumentId, stickyDocumentId } from '../../services/document-identity.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
+import { forgetSubmission } from '../../services/recovery/forget-submission.ts';
 import { isOnlyTab } from '../../services/recovery/only-tab.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
@@ -64,7 +65,7 @@ export async function keepBill(
       throw new Error('This person has the till open in another tab');
     }
     const bill = await keeper.load();
-    return { bill: isKeptBill(bill) && !(await isPending(bill)) ? bill : undefined };
+    return { bill: isKeptBill(bill) ? bill : undefined };
   }
   const reading = read().catch((error: unknown) => {
     console.warn('[till] the open bill of the last visit could not be read:', error);
@@ -72,7 +73,7 @@ export async function keepBill(
   });
 
   async function takeUp(left: Left, show: (ticket: OpenTicket) => void): Promise<void> {
-    const bill = left.bill && !(await isSold(left.bill, page)) ? left.bill : undefined;
+    const bill = left.bill && !(await isSent(left.bill, page)) ? left.bill : undefined;
     const ticket = bill && !hasOpenSale(review) ? await ticketNow(bill, page) : undefined;
     // Somebody may have begun another one meanwhile.
     if (bill && hasOpenSale(review)) return letWait(page, WAITS);
@@ -106,19 +107,22 @@ export async function keepBill(
   };
 }
 
-/** Whether the bill's sale waits on this device until somebody knows what became of it. */
-async function isPending({ id }: KeptBill): Promise<boolean> {
+/** Whether the bill was sold, or may be: the page may have ended between its request and the next bill. */
+async function isSent({ id, isSent: mayBeSold }: KeptBill, page: TillPage): Promise<boolean> {
   if (!id) return false;
   // When nobody can say, the bill comes back: under its id it is sold only once.
   const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions().catch(() => []);
-  return pending?.some(({ body }) => isRecord(body) && body.id === id) ?? false;
+  const request = pending?.find(({ body }) => isRecord(body) && body.id === id);
+  if (!request) return mayBeSold === true && tellSold(id, page);
+  // The till opens meanwhile.
+  void tellSold(id, page).then((isSold) => isSold && forgetSubmission(window, request));
+  return true;
 }
 
-/** Whether the bill was sold: the page may have ended between the server's answer and the next bill. */
-async function isSold({ id, isSent }: KeptBill, page: TillPage): Promise<boolean> {
-  const before = id && isSent ? await readSoldBefore(page, id) : undefined;
-  // Perhaps nobody has read that it was saved.
-  if (before && !before.isReversed) page.toast(before.told, 'info');
+/** Perhaps nobody has read that it was saved. */
+async function tellSold(id: string, page: TillPage): Promise<boolean> {
+  const before = await readSoldBefore(page, id);
+  if (before && !before.isReversed) page.toast(before.saved, 'info');
   return before !== undefined;
 }
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { type Phrase, say } from '../../core/phrases.ts';
+import type { Phrase } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { secondPress } from '../../core/second-press.ts';
 import { showServerWarnings } from '../../core/server-warnings.ts';
@@ -19,7 +19,14 @@ import { asksOfCount } from './count-question.ts';
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
-import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
+import {
+  askHeld,
+  type HeldSubmission,
+  type ReviewedRequest,
+  type ReviewIntent,
+  type SubmissionResult,
+  tellRefused,
+} from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
 import { readReversal, reversalDayMarkup, type TakenBack } from './reversal-day.ts';
 import { type Press, sendEntered } from './send-entered.ts';
@@ -151,9 +158,11 @@ export interface FormPlace extends OwnedWorkflow {
 }
 
 /** What is held of a form's request. It outlives the dialog. */
-export type HeldRecord<Request extends ReviewedRequest = ReviewedRequest> = ReviewRecord<
-  ReviewIntent<Request & Entered>
->;
+export interface HeldRecord<Request extends ReviewedRequest = ReviewedRequest>
+  extends ReviewRecord<ReviewIntent<Request & Entered>> {
+  /** Has the form that shows the record now tell what became of a press. False when nobody looks at it. */
+  tell?(end: Press<Request>): Promise<boolean>;
+}
 
 /** Part of every held request, so that a form that is opened later can show it. */
 export interface Entered {
@@ -164,7 +173,6 @@ export interface Entered {
 /** What the server answers to whoever saw another state of the record. */
 const CHANGED: ReadonlySet<unknown> = new Set(['RECORD_CHANGED', 'STALE_DRAFT']);
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
-const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 
 /** The record of a kind of form: whoever opens the kind again under the same sign-in finds the same one. */
 export const heldRecord = <Request extends ReviewedRequest>(
@@ -218,18 +226,35 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const isLeft = corrects !== waiting?.change.local_id;
     // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
     if (corrects && isLeft && isElsewhere(result, sent)) void forgetChange(corrects);
-    if (!active()) {
-      // Whoever left it on its way would believe that it is in the books.
-      if (result.end === 'refused' && owner.holds()) {
-        toast([REFUSED_SINCE, { form: say(form.title), reason: say(result.message) }], 'error');
-        void draft?.keep(entered);
-      }
-      return;
+    // It may have been opened again meanwhile.
+    if ((await record.tell?.(end)) || !owner.holds()) return;
+    if (result.end === 'refused') {
+      tellRefused(form.title, result.message);
+      void draft?.keep(entered);
+    } else if (result.end === 'saved') {
+      const { notice, text } = waiting?.saved ?? (sent ? savedBy(form, result.answer, sent) : {});
+      toast(notice || text || 'Saved successfully.');
+      // What is on the screen by now may have been read before.
+      send(window, 'zarlen:request-recovered');
     }
+  }
+
+  /** The request was sent before this dialog was opened, and got no answer. */
+  async function lookAgain(): Promise<void> {
+    const { intent: sent } = record;
+    const result = sent && (await askHeld({ ...form, review: record }));
+    if (result) await record.tell?.({ result, sent, entered: sent.entered, problem: undefined, waiting: undefined });
+  }
+
+  /** Shows what became of a press. False when nobody looks at this form any more. */
+  async function tellHere(end: Press<Request>): Promise<boolean> {
+    if (!active()) return false;
+    const { result, entered, problem } = end;
     await tellEnd(end);
-    if (!active()) return;
+    if (!active()) return true;
     if (result.end === 'refused' && (!view.moment().isOver || isOutdated)) void draft?.keep(entered);
-    view.showEnd(result.end !== 'nothing', end.problem);
+    view.showEnd(result.end !== 'nothing', problem);
+    return true;
   }
 
   /** What the form says once somebody knows what became of the press, and what follows when it is closed. */
@@ -294,8 +319,10 @@ export function openHeldForm<Request extends ReviewedRequest>(
   form.ready?.(sheet);
   if (form.takesBack) void tellDay(place, part(sheet, '[data-reversal-day]'), form.takesBack);
   record.refresh = view.draw;
+  record.tell = tellHere;
   view.draw();
   view.focusFirst();
+  void lookAgain();
   if (draft?.before) tellUnfinished(sheet, form.title);
   return modal;
 }

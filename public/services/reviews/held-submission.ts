@@ -1,12 +1,15 @@
+import { type Phrase, say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
+import { toast } from '../../core/toast.ts';
 import { definiteRefusal, settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer } from '../api.ts';
 import { newDocumentId, stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
+import { forgetSubmission, pendingTwin } from '../recovery/forget-submission.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
-import { wasRefused } from '../submission-recovery.ts';
+import { answerGiven, wasRefused } from '../submission-recovery.ts';
 
 /** A write as it is sent. */
 export interface ReviewedRequest {
@@ -88,9 +91,8 @@ async function attempt<Request extends ReviewedRequest>(
   const { review, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
   const hold = (kept: ReviewIntent<Request>, reason: string): SubmissionResult => {
     kept.uncertain = true;
-    // If the form was closed meanwhile, that is the only reason, and says nothing to the person.
-    kept.failure = submission.active() ? reason : '';
-    return { end: 'held', message: kept.failure };
+    kept.failure = reason;
+    return { end: 'held', message: reason };
   };
   const drop = (settled: ReviewIntent<Request>) => {
     // Another business may have emptied the record, and a new request may stand there.
@@ -139,11 +141,39 @@ async function attempt<Request extends ReviewedRequest>(
   } catch (error) {
     return hold(intent, reasonOf(error));
   }
-  if (submission.verify && !(await submission.verify(answer, intent).catch(() => false))) {
+  // A form that has gone reads nothing. Then the answer alone is the proof.
+  if (submission.verify && !(await submission.verify(answer, intent).catch(() => !submission.active()))) {
     return hold(intent, unverified);
   }
   drop(intent);
   return { end: 'saved', answer };
+}
+
+/**
+ * For whoever comes back to a request whose outcome was open: asks the server what became of it, and sends nothing. Undefined where
+ * nobody can say.
+ */
+export async function askHeld<Request extends ReviewedRequest>({
+  review,
+  accepts,
+}: Pick<HeldSubmission<Request>, 'review' | 'accepts'>): Promise<SubmissionResult | undefined> {
+  const { intent } = review;
+  if (!intent || review.busy) return undefined;
+  let end: SubmissionResult;
+  try {
+    const { method = 'POST', path, body, key = `recovery-${body.id}` } = intent;
+    const kept = (await pendingTwin(intent)) ?? { method, path, body, headers: { 'Idempotency-Key': key } };
+    const answer = await answerGiven(kept, getFromServer);
+    if (!answer || !accepts(answer, intent)) return undefined;
+    end = { end: 'saved', answer };
+  } catch (error) {
+    end = { end: settleFailure(error, true), message: reasonOf(error), code: codeOf(error) };
+  }
+  // Somebody may have pressed "Retry" meanwhile.
+  if (end.end === 'held' || review.busy || review.intent !== intent) return undefined;
+  review.intent = null;
+  await forgetSubmission(window, intent);
+  return end;
 }
 
 /** The answer came to an earlier sign-in. These would send the person away from the form, whose "Retry" is right. */
@@ -176,11 +206,24 @@ async function wasNeverTaken({ method = 'POST', path, body, key }: ReviewedReque
   return key ? wasRefused({ method, path, body, headers: { 'Idempotency-Key': key } }, getFromServer) : false;
 }
 
-/** Sends a copy of a request, so that nothing that is added on the way changes what is kept. */
-export function sendThrough(transport: Transport, { method, path, body, key }: ReviewedRequest): Promise<unknown> {
+/**
+ * Sends a copy of a request, so that nothing that is added on the way changes what is kept. Whoever leaves the view meanwhile finds
+ * what became of it.
+ */
+export function sendThrough(
+  view: Transport & { readonly held?: Transport },
+  { method, path, body, key }: ReviewedRequest,
+): Promise<unknown> {
+  const transport = view.held ?? view;
   const copy = structuredClone(body);
   const keyed = key ? [{ headers: { 'Idempotency-Key': key } }] : [];
   if (method === 'PATCH') return transport.patch(path, copy, ...keyed);
   if (method === 'PUT') return transport.put(path, copy, ...keyed);
   return key ? transport.postOnce(path, copy, key) : transport.post(path, copy);
 }
+
+const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
+
+/** Whoever left a form with its request on its way would believe that it is in the books. */
+export const tellRefused = (title: Phrase, reason: string): void =>
+  toast([REFUSED_SINCE, { form: say(title), reason: say(reason) }], 'error');
