@@ -261,11 +261,9 @@ async function checkStored(request: SubmissionRequest, get: ReadServer): Promise
   confirmResult(submission.response_body, request);
 }
 
-/** The answer that the server has given to a stored request; it may be a refusal. Nothing is sent, and without an answer there is none. */
-export async function answerGiven(request: SubmissionRequest, get: ReadServer): Promise<Answer | undefined> {
-  const known = await statusOf(request, readerOf(get));
-  return known.state === 'completed' ? storedAnswer(known, request) : undefined;
-}
+/** Whether the server has answered this request: whoever sends it again gets that answer, and posts nothing. */
+export const wasAnswered = async (request: SubmissionRequest, get: ReadServer): Promise<boolean> =>
+  (await statusOf(request, readerOf(get)).catch(() => null))?.state === 'completed';
 
 /**
  * Whether the server itself says that it refused this request. A refusal that was only received may be of a repeat, and

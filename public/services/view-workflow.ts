@@ -4,7 +4,7 @@ import { browserPlatform } from '../platform/browser-platform.ts';
 import { useOf } from '../platform/page-use.ts';
 import type { PageTargets } from '../shared/events.ts';
 import type { Transport } from '../shared/http-client.ts';
-import { businessOwner, ownerSnapshot } from '../shared/owner-snapshot.ts';
+import { ownerSnapshot } from '../shared/owner-snapshot.ts';
 import { onRelease } from '../shared/release-events.ts';
 
 /** The hold that a page or dialog has on what it shows. */
@@ -17,10 +17,7 @@ export interface OwnedView {
 
 /** The calls of a view. They send nothing for a view that has gone, and deliver no answer to it. */
 export interface OwnedWorkflow extends OwnedView, Transport {
-  /**
-   * The same calls for a request that outlives the view, since whoever holds it must know what became of it: they end only with the
-   * business and the person.
-   */
+  /** The same calls for a request that somebody holds beyond the view: its answer always comes. */
   readonly held: Transport;
 }
 
@@ -58,29 +55,27 @@ export function ownedView(view: View, identity: Identity): OwnedView {
 
 export function ownedViewWorkflow(view: View, identity: Identity, transport: OwnedTransport): OwnedWorkflow {
   const { active, assertActive } = ownedView(view, identity);
-  const held = Object.freeze(checkedCalls(transport, businessOwner().verify));
-  return Object.freeze({ active, assertActive, ...checkedCalls(transport, assertActive), held });
-}
 
-/** Calls that are checked before anything is sent, and once there is an answer. */
-function checkedCalls({ get, post, postOnce, put, patch, del }: OwnedTransport, check: () => void): Transport {
-  const checked =
+  const owned =
     <Call extends unknown[]>(send: ((...call: Call) => Promise<unknown>) | undefined, refusal: string) =>
     async (...call: Call): Promise<unknown> => {
       if (!send) throw new Error(refusal);
-      check();
+      assertActive();
       const answer = await send(...call);
-      check();
+      assertActive();
       return answer;
     };
-  return {
-    get: checked(get, ''),
-    post: checked(post, 'This view cannot post this document'),
-    postOnce: checked(postOnce, 'This view cannot post this document'),
-    put: checked(put, 'This view cannot update records'),
-    patch: checked(patch, 'This view cannot update records'),
-    del: checked(del, 'This view cannot delete records'),
+
+  const { get, post, postOnce, put, patch, del } = transport;
+  const calls: Transport = {
+    get: owned(get, ''),
+    post: owned(post, 'This view cannot post this document'),
+    postOnce: owned(postOnce, 'This view cannot post this document'),
+    put: owned(put, 'This view cannot update records'),
+    patch: owned(patch, 'This view cannot update records'),
+    del: owned(del, 'This view cannot delete records'),
   };
+  return Object.freeze({ active, assertActive, ...calls, held: { ...calls, ...transport } });
 }
 
 /** Shows a dialog that goes with its business, its person and its screen, also at a plain change of the address. */

@@ -129,8 +129,8 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       form.drawn(true);
       isComputed = true;
     } catch (error) {
-      // Once that is settled, the refusal before it is over, too.
-      failure = '';
+      // Once that is settled, the refusal before it is over, too. While the till opens, nothing is settled yet.
+      if (tax) failure = '';
       try {
         draw(beforePayment(), undefined);
       } catch {
@@ -187,17 +187,6 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
   review.hasDraft = () => !review.intent && lines.all().length > 0;
   review.refresh = recalc;
 
-  function clear(isLeft = false): void {
-    lines.replace([]);
-    fields.clear(isLeft);
-    forgetFailure();
-    renderCart();
-  }
-  review.empty = () => {
-    clear();
-    void review.keep?.();
-  };
-
   return {
     add(line) {
       if (lines.all().length === 0) fields.followDay();
@@ -235,7 +224,12 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       lines.replace(given);
       renderCart();
     },
-    clear,
+    clear(isLeft = false) {
+      lines.replace([]);
+      fields.clear(isLeft);
+      forgetFailure();
+      renderCart();
+    },
     asksForTender(place) {
       const { method, tender: given } = ticket();
       const isAsked = method !== 'Credit' && !isPositiveDecimal(given) && isPositiveDecimal(preview().total);

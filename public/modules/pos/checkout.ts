@@ -2,35 +2,26 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { type PersonsPlace, personsPlace } from '../../core/persons-place.ts';
 import { say } from '../../core/phrases.ts';
 import { secondPress } from '../../core/second-press.ts';
-import { toast, withdrawToast } from '../../core/toast.ts';
+import { withdrawToast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
 import {
-  askHeld,
   type SubmissionResult,
   sendThrough,
   submitHeld,
+  tellAnswered,
   tellRefused,
 } from '../../services/reviews/held-submission.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { listen } from '../../shared/events.ts';
 import type { Transport } from '../../shared/http-client.ts';
-import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, part, type TillPage } from './page.ts';
 import type { CompletedSale } from './receipt.ts';
-import {
-  isSoldBefore,
-  leavesSoldBill,
-  needUnreversed,
-  readSoldBefore,
-  type SoldBefore,
-  tellSaved,
-} from './sold-before.ts';
+import { isSoldBefore, leavesSoldBill, needUnreversed, readSoldBefore, type SoldBefore } from './sold-before.ts';
 import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
 
 /** What a form does in its own way. */
@@ -52,31 +43,10 @@ export interface CheckoutForm {
   showSaved(sale: CompletedSale): void;
 }
 
-/** What became of a press on the button. */
-export interface SaleEnd {
-  readonly place: PersonsPlace;
-  readonly result: SubmissionResult;
-  /** What went out. */
-  readonly sent: PosSale | undefined;
-  /** Why it was refused, where the till knows more than the server says. */
-  readonly refusal?: string | undefined;
-  /** What an earlier sending of the same bill became. */
-  readonly before?: SoldBefore | undefined;
-  /** What was scanned meanwhile. */
-  readonly scanned: string[];
-}
-
 export type SaleStage =
   'validating' | 'sending' | 'response' | Exclude<SubmissionResult['end'], 'nothing'> | 'editing' | 'next';
 
 const TAX_CHANGED = 'The tax rules have changed. Nothing was posted. Check the new total before you complete the sale.';
-
-/** After these, a page that only stood still may be looked at again. */
-const BACK = ['zarlen:route-change', 'zarlen:book-lock', 'hashchange'] as const;
-
-/** The books have this very sale with other content. */
-const isInBooks = ({ result, before }: SaleEnd) =>
-  result.end === 'refused' && isSoldBefore(result) && !before?.isReversed;
 
 const isTaxRefusal = (error: unknown) => error instanceof ApiError && /^(OFFLINE_)?TAX_/.test(error.code ?? '');
 
@@ -85,8 +55,11 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
   const told = secondPress(browserPlatform());
-  /** What was scanned while a sale was sent that isn't saved yet. It is the next customer's, whose bill begins once this one is empty. */
-  const later: string[] = [];
+  review.scanned ??= [];
+  const { scanned: later } = review;
+  // Whoever comes back finds what became of the sale that was on its way when they left.
+  bill.follow(() => void (review.intent?.outcome && press()));
+  void tellAnswered({ review, active: page.active }, press);
   bill.follow(() => {
     if (later.length === 0 || !bill.isOpen() || bill.ticket().cart.length > 0) return;
     for (const code of later.splice(0)) void goods.addScanned(code);
@@ -123,12 +96,6 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     }
   }
 
-  function accepts(answer: unknown, { body, preview }: PosSale): boolean {
-    form.stage('response');
-    validateCartReceipt(answer, body.id, preview.currency, body.sale_date, preview.total);
-    return true;
-  }
-
   async function checkout(closed: AbortController): Promise<void> {
     if (!told.answers()) return;
     const place = personsPlace();
@@ -152,10 +119,9 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       return addEarly();
     }
     if (!review.intent && bill.asksForTender(place)) return addEarly();
-    let sent: PosSale | undefined;
+    let sent: PosSale | undefined = review.intent ?? undefined;
     let refusal: string | undefined;
     let before: SoldBefore | undefined;
-    const owner = businessOwner();
     form.stage('validating');
     const result = await submitHeld<PosSale>({
       review,
@@ -184,75 +150,39 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
           throw error;
         }
       },
-      accepts,
+      accepts(answer, { body, preview }) {
+        form.stage('response');
+        validateCartReceipt(answer, body.id, preview.currency, body.sale_date, preview.total);
+        return true;
+      },
       unconfirmed: '',
     }).finally(() => closed.abort());
-    await finish({ place, result, sent, refusal, before, scanned: early }, owner);
-  }
-
-  /** The bill is free, or the next begins, wherever the person is by now. */
-  async function finish(end: SaleEnd, owner: OwnerSnapshot): Promise<void> {
-    const { result, refusal } = end;
+    if (!page.active()) {
+      later.push(...early);
+      // The customer may still be there.
+      if (result.end === 'refused' && review.intent?.outcome) tellRefused('Sale', result.message);
+      return;
+    }
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
-    if (isSettled && !isInBooks(end)) clearStickyDocumentId(review);
-    if (page.active()) return tellEnd(end);
-    if (result.end === 'nothing' || !owner.holds()) return;
-    // Nobody may sell it again, on whichever page the bill stands by now.
-    if (result.end === 'saved' || result.end === 'approval') review.empty?.();
-    if (result.end !== 'held') review.ended = end;
-    review.refresh?.();
-    // Perhaps they are here again, and have been told.
-    if (!review.ended) return;
-    if (result.end === 'saved') toast(tellSaved(result.answer));
-    else if (result.end === 'refused') tellRefused('Sale', refusal ?? result.message);
-  }
-
-  /** Whoever comes back finds what became of the sale that was being saved when they left, or got no answer. */
-  async function lookAgain(): Promise<void> {
-    tellLeft();
-    const { intent: sent } = review;
-    if (!sent || !page.active()) return;
-    const owner = businessOwner();
-    const result = await askHeld({ review, accepts });
-    if (result) await finish({ place: personsPlace(), result, sent, scanned: [] }, owner);
-  }
-
-  function tellLeft(): void {
-    const { ended } = review;
-    if (!ended || review.busy || !page.active()) return;
-    review.ended = undefined;
-    // The next sale has begun already.
-    if (ended.result.end !== 'refused' && bill.ticket().cart.length > 0) return;
-    void tellEnd({ ...ended, place: personsPlace() });
-  }
-  bill.follow(tellLeft);
-  for (const event of BACK) {
-    listen(window, event, () => browserPlatform().timers.after(0, lookAgain), { signal: page.signal });
-  }
-  browserPlatform().timers.after(0, lookAgain);
-
-  async function tellEnd(end: SaleEnd): Promise<void> {
-    const { place, result, sent, refusal, before, scanned } = end;
-    const addScanned = () => {
-      for (const code of scanned.splice(0)) void goods.addScanned(code);
-    };
+    const isInBooks = result.end === 'refused' && isSoldBefore(result) && !before?.isReversed;
+    if (isSettled && !isInBooks) clearStickyDocumentId(review);
     form.stage(result.end === 'nothing' ? 'editing' : result.end);
-    if (result.end === 'nothing') return addScanned();
+    if (result.end === 'nothing') return addEarly();
     if (result.end === 'saved') {
       startNext(place, result.answer, sent);
-      return addScanned();
+      return addEarly();
     }
     if (result.end === 'approval') {
       // A manager has the sale now: with its goods still on the bill it would be sold twice.
       page.toast(result.message, 'info');
       startNext(place);
-      return addScanned();
+      return addEarly();
     }
-    if (isInBooks(end) && before && (await leavesSoldBill(page, before))) {
+    if (isInBooks && before && (await leavesSoldBill(page, before))) {
       clearStickyDocumentId(review);
       form.stage('next');
       startNext(place);
-      return addScanned();
+      return addEarly();
     }
     if (!page.active()) return;
     // Somebody else may have sold them, or changed them.
@@ -261,8 +191,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     failure = reason;
     page.toast(reason, 'error');
     bill.fail(reason);
-    if (result.end === 'invalid') addScanned();
-    else later.push(...scanned);
+    if (result.end === 'invalid') addEarly();
+    else later.push(...early);
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
     place.leadTo(wrong ?? complete);
   }
@@ -278,9 +208,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     goods.loadProducts().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   }
 
-  complete.addEventListener('click', () => {
+  function press(): void {
     const closed = new AbortController();
     void checkout(closed).finally(() => closed.abort());
-  });
+  }
+  complete.addEventListener('click', press);
   return () => complete.click();
 }

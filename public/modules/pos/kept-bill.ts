@@ -4,7 +4,6 @@ import type { Platform } from '../../platform/platform.ts';
 import { restoreDocumentId, stickyDocumentId } from '../../services/document-identity.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
-import { forgetSubmission } from '../../services/recovery/forget-submission.ts';
 import { isOnlyTab } from '../../services/recovery/only-tab.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
@@ -13,15 +12,14 @@ import type { Bill } from './bill.ts';
 import { awhile, hasOpenSale, leftSale, letWait } from './left-sale.ts';
 import type { TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
-import { readSoldBefore } from './sold-before.ts';
-import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
+import { type OpenTicket, type PosCartLine, type PosSaleIntent, soldId } from './ticket.ts';
 
 /** What is kept of a bill. Prices and stock are read anew. */
 interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method' | 'tender'> {
   /** The id of the bill's sale, by which the server knows a repeat. Bills of earlier releases have none. */
   readonly id?: string;
-  /** The sale may have gone out. */
-  readonly isSent?: boolean;
+  /** What went out of it, or may have: until the outcome is known, it can only be sent again as it is. */
+  readonly sent?: PosSaleIntent | undefined;
   /** The day that the cashier has chosen. Without it, the bill is sold on the day on which it is taken up again. */
   readonly date?: string | undefined;
   readonly dueDate?: string;
@@ -49,15 +47,17 @@ export async function keepBill(
   const { timers } = platform;
   // An earlier visit of the till has set this up, and it outlives the page.
   if (review.keep) return async () => undefined;
+  let sent: PosSaleIntent | undefined;
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();
     if (!ticket?.cart.length) return undefined;
     const id = stickyDocumentId(review);
-    const isSent = review.sentId === id;
+    // It goes with its bill: once the answer is there, that is still to be emptied.
+    sent = [review.intent, sent].find((one) => one?.body.id === id) ?? undefined;
     const { cart, customerId, discount, method, tender, dueDate } = ticket;
     const date = ticket.date === fiscalToday() ? undefined : ticket.date;
     const lines = cart.map((line) => ({ product_id: soldId(line), name: line.name, qty: line.qty }));
-    return { id, isSent, customerId, discount, method, tender, date, dueDate, lines } satisfies KeptBill;
+    return { id, sent, customerId, discount, method, tender, date, dueDate, lines } satisfies KeptBill;
   });
 
   async function read(): Promise<Left> {
@@ -73,18 +73,19 @@ export async function keepBill(
   });
 
   async function takeUp(left: Left, show: (ticket: OpenTicket) => void): Promise<void> {
-    const bill = left.bill && !(await isSent(left.bill, page)) ? left.bill : undefined;
-    const ticket = bill && !hasOpenSale(review) ? await ticketNow(bill, page) : undefined;
+    const { bill } = left;
+    const ticket = bill && !hasOpenSale(review) ? (bill.sent?.ticket ?? (await ticketNow(bill, page))) : undefined;
     // Somebody may have begun another one meanwhile.
     if (bill && hasOpenSale(review)) return letWait(page, WAITS);
     review.isKept = keeper.isKept;
     review.keep = async () => {
       await awhile(timers, keeper.keep());
     };
-    if (!ticket?.cart.length) return;
-    if (bill?.id) {
-      restoreDocumentId(review, bill.id);
-      if (bill.isSent) review.sentId = bill.id;
+    if (!bill || !ticket?.cart.length) return;
+    if (bill.id) restoreDocumentId(review, bill.id);
+    if (bill.sent) {
+      review.sentId = bill.sent.body.id;
+      review.intent = { ...bill.sent, uncertain: true };
     }
     show(ticket);
   }
@@ -105,25 +106,6 @@ export async function keepBill(
       letWait(page, reasonOf(error));
     }
   };
-}
-
-/** Whether the bill was sold, or may be: the page may have ended between its request and the next bill. */
-async function isSent({ id, isSent: mayBeSold }: KeptBill, page: TillPage): Promise<boolean> {
-  if (!id) return false;
-  // When nobody can say, the bill comes back: under its id it is sold only once.
-  const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions().catch(() => []);
-  const request = pending?.find(({ body }) => isRecord(body) && body.id === id);
-  if (!request) return mayBeSold === true && tellSold(id, page);
-  // The till opens meanwhile.
-  void tellSold(id, page).then((isSold) => isSold && forgetSubmission(window, request));
-  return true;
-}
-
-/** Perhaps nobody has read that it was saved. */
-async function tellSold(id: string, page: TillPage): Promise<boolean> {
-  const before = await readSoldBefore(page, id);
-  if (before && !before.isReversed) page.toast(before.saved, 'info');
-  return before !== undefined;
 }
 
 /** The bill at the prices of the day. */

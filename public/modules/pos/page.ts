@@ -6,7 +6,6 @@ import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { hasScreen, isClosedToCounter, roleMayOpen, shellOwnsPage } from '../../services/staff/hosted-menu.ts';
 import { maySetTaxes } from '../../services/taxes/tax-settings-card.ts';
 import type { PagePath } from '../../shared/pages.ts';
-import type { SaleEnd } from './checkout.ts';
 import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 
 /** Stands for a figure that can't be computed. */
@@ -25,10 +24,8 @@ export interface TillReview extends ReviewRecord<PosSaleIntent> {
   keep?: () => Promise<void>;
   /** The sale that went out last, or may have: it was found after a reload. */
   sentId?: string;
-  /** Empties that bill once it is sold, also while nobody looks at it. */
-  empty?: () => void;
-  /** What became of a sale whose page was left: the next that is looked at tells it. */
-  ended?: SaleEnd | undefined;
+  /** What was scanned while a sale was sent that isn't saved yet. It is the next customer's, whose bill begins once this one is empty. */
+  scanned?: string[];
 }
 
 /** A part of the till's own markup. */

@@ -1,7 +1,6 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { codeOf } from '../../shared/reason-of.ts';
@@ -11,14 +10,6 @@ import type { TillPage } from './page.ts';
 export interface SoldBefore {
   readonly isReversed: boolean;
   readonly told: Phrase;
-  /** Said to whoever finds the till empty. */
-  readonly saved: Phrase;
-}
-
-/** For whoever wasn't there when it was saved. */
-export function tellSaved(sale: unknown): readonly [string, { number: string; total: string }] {
-  const { invoice_no, total, currency, sale_date: day = fiscalToday() } = fieldsOf(sale);
-  return [SAVED, { number: String(invoice_no), total: fmt.money(String(total), String(currency), String(day)) }];
 }
 
 /** The books have this very sale with other content. Under another id it would be sold a second time. */
@@ -27,10 +18,11 @@ export const isSoldBefore = (failure: unknown): boolean => codeOf(failure) === S
 /** Reads what became of the sale with this id. Nothing when that can't be read now. */
 export async function readSoldBefore({ get }: TillPage, id: string): Promise<SoldBefore | undefined> {
   try {
-    const sale = fieldsOf(await get(`/sales/${encodeURIComponent(id)}`));
-    const isReversed = sale.status === 'void';
-    const [saved, named] = tellSaved(sale);
-    return { isReversed, saved: [saved, named], told: [isReversed ? REVERSED : IN_BOOKS, named] };
+    const { invoice_no, status, total, currency, sale_date } = fieldsOf(await get(`/sales/${encodeURIComponent(id)}`));
+    const isReversed = status === 'void';
+    const number = String(invoice_no);
+    const amount = fmt.money(String(total), String(currency), String(sale_date));
+    return { isReversed, told: isReversed ? [REVERSED, { number }] : [IN_BOOKS, { number, total: amount }] };
   } catch {
     return undefined;
   }
@@ -51,7 +43,6 @@ export const leavesSoldBill = ({ active }: TillPage, { told }: SoldBefore): Prom
   });
 
 const SOLD_BEFORE = 'IDEMPOTENCY_CONFLICT';
-const SAVED = 'The sale was saved as {number}, for {total}.';
 const IN_BOOKS =
   'The first try was saved as {number}, for {total}. Changes made since then were not saved, and nothing was sold twice. To correct that invoice, open it under Invoices.';
 const REVERSED =

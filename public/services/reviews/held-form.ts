@@ -9,7 +9,7 @@ import { toast } from '../../core/toast.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { listen, send } from '../../shared/events.ts';
-import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline-commands.ts';
@@ -20,11 +20,11 @@ import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
 import {
-  askHeld,
   type HeldSubmission,
   type ReviewedRequest,
   type ReviewIntent,
   type SubmissionResult,
+  tellAnswered,
   tellRefused,
 } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
@@ -158,11 +158,9 @@ export interface FormPlace extends OwnedWorkflow {
 }
 
 /** What is held of a form's request. It outlives the dialog. */
-export interface HeldRecord<Request extends ReviewedRequest = ReviewedRequest>
-  extends ReviewRecord<ReviewIntent<Request & Entered>> {
-  /** Has the form that shows the record now tell what became of a press. False when nobody looks at it. */
-  tell?(end: Press<Request>): Promise<boolean>;
-}
+export type HeldRecord<Request extends ReviewedRequest = ReviewedRequest> = ReviewRecord<
+  ReviewIntent<Request & Entered>
+>;
 
 /** Part of every held request, so that a form that is opened later can show it. */
 export interface Entered {
@@ -216,7 +214,6 @@ export function openHeldForm<Request extends ReviewedRequest>(
   const view = heldFormView(modal, active, record, form);
 
   async function press(): Promise<void> {
-    const owner = businessOwner();
     // What was wrong before may be right now.
     view.turnTo();
     const end = await sendEntered({ place, record, form, name, sheet, draft });
@@ -226,35 +223,29 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const isLeft = corrects !== waiting?.change.local_id;
     // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
     if (corrects && isLeft && isElsewhere(result, sent)) void forgetChange(corrects);
-    // It may have been opened again meanwhile.
-    if ((await record.tell?.(end)) || !owner.holds()) return;
+    if (!active()) return tellElsewhere(end);
+    await tellEnd(end);
+    if (!active()) return;
+    if (result.end === 'refused' && (!view.moment().isOver || isOutdated)) void draft?.keep(entered);
+    view.showEnd(result.end !== 'nothing', end.problem);
+  }
+
+  /** Whoever left the form with its request on its way would believe that it is in the books, or enter it again. */
+  function tellElsewhere({ result, entered, sent, waiting }: Press<Request>): void {
+    // It has been opened again, and says so itself, or its person has gone.
+    if (!record.intent?.outcome) return;
+    record.intent = null;
     if (result.end === 'refused') {
       tellRefused(form.title, result.message);
       void draft?.keep(entered);
-    } else if (result.end === 'saved') {
-      const { notice, text } = waiting?.saved ?? (sent ? savedBy(form, result.answer, sent) : {});
+    } else if (result.end === 'approval') {
+      toast(result.message);
+    } else if (result.end === 'saved' && sent) {
+      const { notice, text } = waiting?.saved ?? savedBy(form, result.answer, sent);
       toast(notice || text || 'Saved successfully.');
       // What is on the screen by now may have been read before.
       send(window, 'zarlen:request-recovered');
     }
-  }
-
-  /** The request was sent before this dialog was opened, and got no answer. */
-  async function lookAgain(): Promise<void> {
-    const { intent: sent } = record;
-    const result = sent && (await askHeld({ ...form, review: record }));
-    if (result) await record.tell?.({ result, sent, entered: sent.entered, problem: undefined, waiting: undefined });
-  }
-
-  /** Shows what became of a press. False when nobody looks at this form any more. */
-  async function tellHere(end: Press<Request>): Promise<boolean> {
-    if (!active()) return false;
-    const { result, entered, problem } = end;
-    await tellEnd(end);
-    if (!active()) return true;
-    if (result.end === 'refused' && (!view.moment().isOver || isOutdated)) void draft?.keep(entered);
-    view.showEnd(result.end !== 'nothing', problem);
-    return true;
   }
 
   /** What the form says once somebody knows what became of the press, and what follows when it is closed. */
@@ -318,11 +309,14 @@ export function openHeldForm<Request extends ReviewedRequest>(
   else beginAgain(sheet, draft);
   form.ready?.(sheet);
   if (form.takesBack) void tellDay(place, part(sheet, '[data-reversal-day]'), form.takesBack);
-  record.refresh = view.draw;
-  record.tell = tellHere;
+  record.refresh = () => {
+    view.draw();
+    // It was sent before this dialog was opened.
+    if (active() && record.intent?.outcome) void press();
+  };
   view.draw();
   view.focusFirst();
-  void lookAgain();
+  void tellAnswered({ review: record, active }, press);
   if (draft?.before) tellUnfinished(sheet, form.title);
   return modal;
 }

@@ -7,9 +7,9 @@ import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { getFromServer } from '../api.ts';
 import { newDocumentId, stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
-import { forgetSubmission, pendingTwin } from '../recovery/forget-submission.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
-import { answerGiven, wasRefused } from '../submission-recovery.ts';
+import { wasAnswered, wasRefused } from '../submission-recovery.ts';
+import type { OwnedWorkflow } from '../view-workflow.ts';
 
 /** A write as it is sent. */
 export interface ReviewedRequest {
@@ -27,6 +27,8 @@ export type ReviewIntent<Request extends ReviewedRequest = ReviewedRequest> = Re
   uncertain: boolean;
   /** Why its last sending told nothing, for whoever opens the form again. */
   failure: string;
+  /** What became of it while nobody looked at its form. The next press tells it, and sends nothing. */
+  outcome?: SubmissionResult;
 };
 
 export interface HeldSubmission<Request extends ReviewedRequest> {
@@ -68,13 +70,19 @@ export type SubmissionResult =
 
 /**
  * The way of every form that posts: the person confirms a request, it is kept, then sent once. As long as its outcome is
- * open it can only be sent again as it is, also from a form that was opened later.
+ * open it can only be sent again as it is, also from a form that was opened later. What became of it is kept in the same way, until
+ * a form that is looked at has told it.
  */
 export async function submitHeld<Request extends ReviewedRequest>(
   submission: HeldSubmission<Request>,
 ): Promise<SubmissionResult> {
   const { review, active } = submission;
   if (review.busy || !active()) return { end: 'nothing' };
+  const outcome = review.intent?.outcome;
+  if (outcome) {
+    review.intent = null;
+    return outcome;
+  }
   review.busy = true;
   review.refresh?.();
   try {
@@ -88,15 +96,17 @@ export async function submitHeld<Request extends ReviewedRequest>(
 async function attempt<Request extends ReviewedRequest>(
   submission: HeldSubmission<Request>,
 ): Promise<SubmissionResult> {
-  const { review, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
+  const { review, active, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
   const hold = (kept: ReviewIntent<Request>, reason: string): SubmissionResult => {
     kept.uncertain = true;
     kept.failure = reason;
     return { end: 'held', message: reason };
   };
-  const drop = (settled: ReviewIntent<Request>) => {
+  const settle = (sent: ReviewIntent<Request>, end: SubmissionResult): SubmissionResult => {
+    if (!active()) sent.outcome = end;
     // Another business may have emptied the record, and a new request may stand there.
-    if (review.intent === settled) review.intent = null;
+    else if (review.intent === sent) review.intent = null;
+    return end;
   };
 
   // The server may be back since anybody looked.
@@ -110,14 +120,11 @@ async function attempt<Request extends ReviewedRequest>(
 
   if (keep && isOffline()) {
     try {
-      const answer = await keep(intent);
-      drop(intent);
-      return { end: 'saved', answer };
+      return settle(intent, { end: 'saved', answer: await keep(intent) });
     } catch (error) {
       if (intent.uncertain) return hold(intent, reasonOf(error));
       // Nothing was sent, neither now nor before.
-      drop(intent);
-      return { end: 'refused', message: reasonOf(error) };
+      return settle(intent, { end: 'refused', message: reasonOf(error) });
     }
   }
 
@@ -127,12 +134,8 @@ async function attempt<Request extends ReviewedRequest>(
   } catch (error) {
     const isLate = intent.uncertain && definiteRefusal(error);
     const end = settleFailure(error, intent.uncertain && !(isLate && (await wasNeverTaken(intent))));
-    // Nobody heard that a manager has it, and would enter it again. The server says so again to the very same request.
-    const isUnheard = end === 'approval' && !submission.active();
-    if (end === 'held' || isUnheard)
-      return hold(intent, SIGNED_IN_ANEW.has(codeOf(error)) ? unconfirmed : reasonOf(error));
-    drop(intent);
-    return { end, message: reasonOf(error), code: codeOf(error) };
+    if (end === 'held') return hold(intent, SIGNED_IN_ANEW.has(codeOf(error)) ? unconfirmed : reasonOf(error));
+    return settle(intent, { end, message: reasonOf(error), code: codeOf(error) });
   }
 
   // From here on no failure is a refusal: the server has taken the request.
@@ -141,39 +144,11 @@ async function attempt<Request extends ReviewedRequest>(
   } catch (error) {
     return hold(intent, reasonOf(error));
   }
-  // A form that has gone reads nothing. Then the answer alone is the proof.
-  if (submission.verify && !(await submission.verify(answer, intent).catch(() => !submission.active()))) {
+  // A form that has gone reads nothing: then the answer alone is the proof.
+  if (submission.verify && !(await submission.verify(answer, intent).catch(() => !active()))) {
     return hold(intent, unverified);
   }
-  drop(intent);
-  return { end: 'saved', answer };
-}
-
-/**
- * For whoever comes back to a request whose outcome was open: asks the server what became of it, and sends nothing. Undefined where
- * nobody can say.
- */
-export async function askHeld<Request extends ReviewedRequest>({
-  review,
-  accepts,
-}: Pick<HeldSubmission<Request>, 'review' | 'accepts'>): Promise<SubmissionResult | undefined> {
-  const { intent } = review;
-  if (!intent || review.busy) return undefined;
-  let end: SubmissionResult;
-  try {
-    const { method = 'POST', path, body, key = `recovery-${body.id}` } = intent;
-    const kept = (await pendingTwin(intent)) ?? { method, path, body, headers: { 'Idempotency-Key': key } };
-    const answer = await answerGiven(kept, getFromServer);
-    if (!answer || !accepts(answer, intent)) return undefined;
-    end = { end: 'saved', answer };
-  } catch (error) {
-    end = { end: settleFailure(error, true), message: reasonOf(error), code: codeOf(error) };
-  }
-  // Somebody may have pressed "Retry" meanwhile.
-  if (end.end === 'held' || review.busy || review.intent !== intent) return undefined;
-  review.intent = null;
-  await forgetSubmission(window, intent);
-  return end;
+  return settle(intent, { end: 'saved', answer });
 }
 
 /** The answer came to an earlier sign-in. These would send the person away from the form, whose "Retry" is right. */
@@ -202,16 +177,35 @@ async function prepare<Request extends ReviewedRequest>({
 }
 
 /** Whether the server never took the request, by its key: a late refusal alone says nothing about the first sending. */
-async function wasNeverTaken({ method = 'POST', path, body, key }: ReviewedRequest): Promise<boolean> {
-  return key ? wasRefused({ method, path, body, headers: { 'Idempotency-Key': key } }, getFromServer) : false;
-}
+const wasNeverTaken = async (request: ReviewedRequest): Promise<boolean> =>
+  request.key ? wasRefused(asSent(request), getFromServer) : false;
 
 /**
- * Sends a copy of a request, so that nothing that is added on the way changes what is kept. Whoever leaves the view meanwhile finds
- * what became of it.
+ * Call it when a form is opened. Of a request that is held from before, it asks the server what became of it, and has the form press
+ * its button if there is an answer: then that is told, and nothing is sent.
+ */
+export async function tellAnswered(
+  { review, active }: Pick<HeldSubmission<ReviewedRequest>, 'active' | 'review'>,
+  press: () => unknown,
+) {
+  const { intent } = review;
+  if (!intent || intent.outcome || review.busy || !(await wasAnswered(asSent(intent), getFromServer))) return;
+  if (active() && !review.busy && review.intent === intent) press();
+}
+
+const asSent = ({ method = 'POST', path, body, key = `recovery-${body.id}` }: ReviewedRequest) => ({
+  method,
+  path,
+  body,
+  headers: { 'Idempotency-Key': key },
+});
+
+/**
+ * Sends a copy of a request, so that nothing that is added on the way changes what is kept. The answer comes also when the person
+ * has left the view.
  */
 export function sendThrough(
-  view: Transport & { readonly held?: Transport },
+  view: Transport & Partial<Pick<OwnedWorkflow, 'held'>>,
   { method, path, body, key }: ReviewedRequest,
 ): Promise<unknown> {
   const transport = view.held ?? view;
@@ -224,6 +218,6 @@ export function sendThrough(
 
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 
-/** Whoever left a form with its request on its way would believe that it is in the books. */
-export const tellRefused = (title: Phrase, reason: string): void =>
-  toast([REFUSED_SINCE, { form: say(title), reason: say(reason) }], 'error');
+/** For whoever has left the form, and would believe that it is in the books. */
+export const tellRefused = (form: Phrase, reason: string): void =>
+  toast([REFUSED_SINCE, { form: say(form), reason: say(reason) }], 'error');
