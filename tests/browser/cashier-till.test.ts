@@ -346,10 +346,12 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
     await till.locator('.till [data-product]').first().waitFor();
   };
 
-  // Before the request is stored.
+  // Before the request arrives.
   await ring();
+  await device.route('**/api/sales', (route) => route.abort());
   await press();
   await openAgain();
+  await device.unroute('**/api/sales');
   await till.locator('.till .cart-row').waitFor();
   await till.getByRole('button', { name: /^(Complete|Retry same) sale/i }).click();
   await till.getByText('Sale complete').waitFor();
@@ -362,7 +364,8 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
   await openAgain();
   await till.getByText('Sale complete').waitFor();
   await expect.poll(kept).toBeUndefined();
-  await till.keyboard.press('Escape');
+  await till.getByRole('button', { name: 'New sale' }).click();
+  await till.getByText('Sale complete').waitFor({ state: 'detached' });
 
   // Before the sold bill is gone.
   await ring();

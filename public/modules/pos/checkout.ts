@@ -57,9 +57,14 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   const told = secondPress(browserPlatform());
   review.scanned ??= [];
   const { scanned: later } = review;
+  /** The request that this page has sent itself, or asked about. */
+  let known: PosSale | null = null;
   // Whoever comes back finds what became of the sale that was on its way when they left.
-  bill.follow(() => void (review.intent?.outcome && press()));
-  void tellAnswered({ review, active: page.active }, press);
+  bill.follow(() => {
+    if (review.busy || review.intent === known) return;
+    known = review.intent;
+    void tellAnswered({ review, active: page.active }, press);
+  });
   bill.follow(() => {
     if (later.length === 0 || !bill.isOpen() || bill.ticket().cart.length > 0) return;
     for (const code of later.splice(0)) void goods.addScanned(code);
@@ -131,6 +136,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       ...(form.confirm && { confirm: form.confirm }),
       async send(ticket) {
         sent = ticket;
+        known = ticket;
         const { id } = ticket.body;
         const wasSent = review.sentId === id;
         review.sentId = id;

@@ -312,7 +312,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   record.refresh = () => {
     view.draw();
     // It was sent before this dialog was opened.
-    if (active() && record.intent?.outcome) void press();
+    if (record.intent?.outcome) void tellAnswered({ review: record, active }, press);
   };
   view.draw();
   view.focusFirst();

@@ -181,15 +181,16 @@ const wasNeverTaken = async (request: ReviewedRequest): Promise<boolean> =>
   request.key ? wasRefused(asSent(request), getFromServer) : false;
 
 /**
- * Call it when a form is opened. Of a request that is held from before, it asks the server what became of it, and has the form press
- * its button if there is an answer: then that is told, and nothing is sent.
+ * For whoever comes back to a form with a request that was sent before: has it press its button once somebody knows what became of
+ * it. Then that is told, and nothing is sent.
  */
 export async function tellAnswered(
   { review, active }: Pick<HeldSubmission<ReviewedRequest>, 'active' | 'review'>,
   press: () => unknown,
-) {
+): Promise<void> {
   const { intent } = review;
-  if (!intent || intent.outcome || review.busy || !(await wasAnswered(asSent(intent), getFromServer))) return;
+  if (!intent || review.busy) return;
+  if (!intent.outcome && !(await wasAnswered(asSent(intent), getFromServer))) return;
   if (active() && !review.busy && review.intent === intent) press();
 }
 
