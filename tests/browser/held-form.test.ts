@@ -87,8 +87,7 @@ test('a form is frozen while its outcome is open, free after a refusal, and done
   await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await form.waitFor({ state: 'detached' });
 
-  // Meanwhile the account has gone from the list, and what follows the posting fails. Nor can the server be asked at first.
-  await page.route('**/api/submission-status', (route) => route.abort(), { times: 1 });
+  // Meanwhile the account has gone from the list, and what follows the posting fails.
   await openEntryForm(page, { accounts: [cash, capital], after: 'The list could not be drawn' });
   expect([await amount.inputValue(), await form.getByLabel('Against').inputValue()]).toEqual(['500', rent]);
   await retry.click();

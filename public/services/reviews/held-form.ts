@@ -24,7 +24,6 @@ import {
   type ReviewedRequest,
   type ReviewIntent,
   type SubmissionResult,
-  tellAnswered,
   tellRefused,
 } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
@@ -312,11 +311,10 @@ export function openHeldForm<Request extends ReviewedRequest>(
   record.refresh = () => {
     view.draw();
     // It was sent before this dialog was opened.
-    if (record.intent?.outcome) void tellAnswered({ review: record, active }, press);
+    if (active() && record.intent?.outcome) void press();
   };
   view.draw();
   view.focusFirst();
-  void tellAnswered({ review: record, active }, press);
   if (draft?.before) tellUnfinished(sheet, form.title);
   return modal;
 }
