@@ -6,6 +6,8 @@ import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { useOf } from '../platform/page-use.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
+import { definiteRefusal } from '../shared/api-error.ts';
 import { isUploaderNotice, listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { type Actions, actionButton, serveActions } from './actions.ts';
@@ -20,6 +22,8 @@ export interface Listed<Row> {
   readonly pageSize?: number;
   /** Where nobody counts them: another page may follow, as after every full one. */
   readonly hasMore?: boolean;
+  /** Something of it couldn't be read: it is asked for again soon. */
+  readonly isPartial?: boolean;
 }
 
 /** Says in the place of a list why it isn't there. */
@@ -36,6 +40,8 @@ export interface RegisterParts<List extends Listed<Identified>> {
   about?(list?: List): void;
   /** What the buttons of a record do. */
   actions?: Actions<List['rows'][number]>;
+  /** How long it rests after news before it is read again for others. One that is large may rest longer. */
+  restMs?: number;
 }
 
 /** The page on which people find what they may miss in an empty list. */
@@ -68,21 +74,18 @@ export interface Register {
   load(): Promise<void>;
   /** Asks for the same page again, and leaves the old rows until it comes: a record has changed. */
   reload(): Promise<void>;
-  /**
-   * Looks whether somebody else has changed anything. Until then, whoever reads or taps there isn't disturbed. False: the list may
-   * still be an old one.
-   */
-  refresh(): Promise<boolean>;
 }
 
 /** Most answers come sooner, and then nothing flickers. */
 const SKELETON_AFTER_MS = 150;
 /** A line that keeps one answer back must not take away what others have brought. */
 const HOLDS_BACK_MS = 10_000;
+/** In a kitchen and at the desk people wait for what others enter. */
+const RESTS_MS = 5_000;
 
 /**
- * A list of records that the book server keeps. The newest question wins, however late an older answer comes, and the
- * focus stays on its record:
+ * A list of records that the book server keeps. It shows what others change. The newest question wins, however late an older
+ * answer comes, and the focus stays on its record:
  *
  *   const bills: Register = openRegister(page, card, {
  *     read: async () => ({ rows: readBillList(await page.get(`/bills?status=${filters().status}`)) }),
@@ -99,7 +102,7 @@ const HOLDS_BACK_MS = 10_000;
 export function openRegister<List extends Listed<Identified>>(
   page: Place,
   host: HTMLElement,
-  { read, draw, empty, failure, about, actions = {} }: RegisterParts<List>,
+  { read, draw, empty, failure, about, actions = {}, restMs = RESTS_MS }: RegisterParts<List>,
 ): Register {
   host.classList.add('is-paged');
   const { untilTapped } = useOf(browserPlatform());
@@ -168,16 +171,31 @@ export function openRegister<List extends Listed<Identified>>(
     return ask(number, true);
   }
 
+  /** Whoever reads or taps there isn't disturbed before somebody else has changed something. False: it may still be an old list. */
   async function refresh(): Promise<boolean> {
     const [own, before] = [newest, shown];
     if (!before || awaits) return false;
-    const list = await read(number).catch(() => undefined);
-    if (own !== newest || written(list) === written(before)) return true;
-    // A menu that somebody has opened in a row would close under their finger. The next look finds the same news.
-    if (!list || host.querySelector('details[open]')) return false;
-    await ask(number, true, async () => list);
-    return true;
+    try {
+      const list = await read(number);
+      if (own !== newest || written(list) === written(before)) return !list.isPartial;
+      // A menu that somebody has opened in a row would close under their finger. The next look finds the same news.
+      if (host.querySelector('details[open]')) return false;
+      await ask(number, true, async () => list);
+      return !list.isPartial;
+    } catch (error) {
+      // Who may no longer see it would be refused each time.
+      return definiteRefusal(error);
+    }
   }
+
+  // A page stays open all day, and each change of its tab leaves a list.
+  const gone = new AbortController();
+  page.signal.addEventListener('abort', () => gone.abort(), { signal: gone.signal });
+  const active = () => {
+    if (!host.isConnected) gone.abort();
+    return host.isConnected && page.active();
+  };
+  keepFresh({ signal: gone.signal, active }, refresh, restMs);
 
   // This device has sent what was entered without a connection, or in a form of the shell over the page, such as that for a payment.
   const afterUpload = debounce(askForNewer);
@@ -259,7 +277,7 @@ export function openRegister<List extends Listed<Identified>>(
     'page-after': () => turn(number + 1),
   });
 
-  return { load: () => ask(1), reload: () => ask(number, true), refresh };
+  return { load: () => ask(1), reload: () => ask(number, true) };
 }
 
 const written = (list: unknown) =>

@@ -34,7 +34,6 @@ import { balancesByCurrency, summaryCurrency } from '../services/financial-summa
 import { fiscalToday } from '../services/fiscal-date.ts';
 import { accountName } from '../services/ledger/account-name.ts';
 import { renderReportFailure } from '../services/report-state.ts';
-import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
 import { bankModal } from './cashbook/bank-account-form.ts';
@@ -78,6 +77,8 @@ export const cashbookPage = definePage(async (page) => {
         }),
       );
     },
+    // It has the latest entries of all accounts.
+    restMs: 30_000,
     empty: () => ({ icon: 'wallet', title: 'No accounts yet', hint: emptyText(list) }),
     failure: (host, error, retry) => {
       list = undefined;
@@ -85,7 +86,7 @@ export const cashbookPage = definePage(async (page) => {
       renderReportFailure(host, error, retry);
     },
     about(shown) {
-      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Loading current accounts…');
+      tell(part(root, '[data-status]'), statusOf(shown));
       const count = shown?.rows.length ?? 0;
       tell(part(root, '[data-count]'), count === 1 ? '1 account' : ['{count} accounts', { count }]);
       part(root, '[data-figures]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
@@ -155,9 +156,6 @@ export const cashbookPage = definePage(async (page) => {
   const { signal } = page;
   for (const change of ['online', 'offline']) window.addEventListener(change, () => accounts.load(), { signal });
   await accounts.load();
-  // The tills take money meanwhile.
-  keepFresh(page, () => !isOffline() && accounts.refresh().then((isTaken) => isTaken && !!list && !statusOf(list)));
-  // A total of balances that were read at different times is wrong.
 }, fromServer);
 
 /** Opens the movement or transfer that an instruction came to, over whatever page is shown. */
@@ -191,7 +189,9 @@ async function readAccounts(page: Page): Promise<AccountList> {
     const [register] = await Promise.allSettled([page.get(path).then((answer) => readRegister(answer, bank))]);
     return { ...bank, register };
   });
-  return { rows: await Promise.all(rows), linkable, mayMove: may('account.manage') };
+  const read = await Promise.all(rows);
+  const isPartial = read.some(({ register }) => register.status === 'rejected');
+  return { rows: read, isPartial, linkable, mayMove: may('account.manage') };
 }
 
 /** Of a till that is used every day, more would only be waited for. The ledger has them all. */
@@ -202,8 +202,10 @@ const OFFLINE = 'This page needs a connection. Cash & Bank shows what is on this
 const isRead = <Value>(reading: PromiseSettledResult<Value>): reading is PromiseFulfilledResult<Value> =>
   reading.status === 'fulfilled';
 
-const statusOf = ({ rows }: AccountList): Phrase =>
-  rows.some(({ register }) => register.status === 'rejected') ? 'Some accounts can’t be shown now.' : '';
+function statusOf(list: AccountList | undefined): Phrase {
+  if (!list) return 'Loading current accounts…';
+  return list.isPartial ? 'Some accounts can’t be shown now.' : '';
+}
 
 function emptyText(list: AccountList | undefined): Phrase {
   if (globalThis.ZarlenBusinessAccess?.may('POST', '/bank-accounts') === false) {

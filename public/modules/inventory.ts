@@ -18,7 +18,6 @@ import { unlessOff } from '../services/api/unless-off.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { loadAllFromOfflineStore } from '../services/older/offline-store.ts';
 import { validators } from '../services/response-validators.ts';
-import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { adjustModal } from './inventory/adjust-stock.ts';
 import { categoriesModal, readCategories } from './inventory/categories.ts';
 import { csvImportModal } from './inventory/csv-import.ts';
@@ -109,8 +108,6 @@ export const inventoryPage = definePage(async (page) => {
     import: () => csvImportModal(page, reload),
   });
   await list.load();
-  // Others sell meanwhile.
-  keepFresh(page, () => !isOffline() && list.refresh());
   const isNew = params.has('new');
   // A page that is drawn anew doesn't open it again.
   params.delete('new');

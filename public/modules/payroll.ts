@@ -147,8 +147,7 @@ export const payrollPage = definePage(async (page) => {
     part(root, '[data-tab-body]').replaceChildren(host);
     return TAB[name]?.(host);
   });
-  // The server doesn't tell of each step of a run.
-  keepFresh(page, () => refreshFigures().then(() => false));
+  keepFresh(page, refreshFigures);
   if (instruction) {
     await applyInstruction(page, instruction, runs, () => reload()).catch((error) =>
       page.toast(reasonOf(error), 'error'),

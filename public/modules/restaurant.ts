@@ -13,7 +13,6 @@ import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
-import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';
@@ -156,11 +155,6 @@ function ordersPage(path: '/orders' | '/kitchen'): PageFunction {
       listen(window, event, () => tell(addLabel, newOrderLabel()), { signal: page.signal });
     }
     await orders.load();
-    // Waiters and the kitchen see what the others do without touching the screen. The server doesn't tell of orders.
-    keepFresh(page, () => {
-      if (!isOffline()) void orders.reload();
-      return false;
-    });
   }, fromServer);
 }
 

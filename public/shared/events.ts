@@ -51,6 +51,8 @@ export interface PageEvents {
   /** Sent before and after every write; see `sendServerWrite`. */
   'zarlen:server-write': undefined;
   'zarlen:remote-change': undefined;
+  /** Somebody has done something that no device has in its book, such as taking an order in a restaurant. */
+  'zarlen:work-changed': undefined;
   /** Somebody has asked for a correction, or decided about one. */
   'zarlen:approvals-changed': undefined;
   /** Another number of them waits for whoever is signed in here. */

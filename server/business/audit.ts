@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { isPutOff } from '../http/refusal.ts';
 import type { Call, OpenCall } from '../http/route.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 import { withoutWaiting } from '../sqlite.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { Session } from '../store/sessions.ts';
@@ -77,7 +78,7 @@ export const anyNameOf = (book: SqliteLike, id: string): SqlValue => book.get(AN
 /** Who did it. */
 type Actor = Pick<Session, 'personId' | 'email'>;
 
-/** Adds a change to the business's trail, in the transaction of the call that makes it. */
+/** Adds a change to the business's trail, in the transaction of the call that makes it, and tells whoever has its pages open. */
 export function recordChange(
   {
     book,
@@ -86,10 +87,11 @@ export function recordChange(
     headers,
   }: Pick<Call, 'book' | 'now'> & {
     readonly headers: Pick<Call['headers'], 'address'>;
-    readonly session: Actor;
+    readonly session: Actor & { readonly tenantId?: string };
   },
   entry: AuditEntry,
 ): void {
+  if (session.tenantId) wake(session.tenantId, 'work');
   book.run(
     `INSERT INTO server_audit
        (created_at, entity_type, entity_id, action, reference, user_id, user_email, ip_address, before_state, after_state)

@@ -156,6 +156,7 @@ export default defineRoutes(
     '/sync/handshake',
     {
       who: 'session',
+      ownWrites: true,
       body: record({
         deviceId: optional(deviceId),
         till: optional(record({ id: deviceId, number: whole({ max: MOST_TILLS }) })),

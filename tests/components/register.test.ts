@@ -204,17 +204,29 @@ test('a list that gave way to that of another tab is never drawn again', async (
   expect(drawn).toEqual(['bought', 'ordered', 'ordered']);
 });
 
-test('a list that is looked at again stays as it is until somebody has changed something', async () => {
+test('a list stays as it is until somebody else has changed something, and shows that soon', async ({
+  onTestFinished,
+}) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   let rows = jobsFrom(1, 2);
-  await open(async () => ({ rows }));
+  const read = vi.fn(async () => ({ rows }));
+  vi.stubGlobal('networkManager', { isOnline: true });
+  await open(read);
   const before = document.querySelector('[data-record]');
-  await jobs.refresh();
+  const hear = async () => {
+    send(window, 'zarlen:work-changed');
+    await vi.advanceTimersByTimeAsync(31_000);
+  };
+  await hear();
+  expect(read.mock.calls.length).toBeGreaterThan(1);
   expect(document.querySelector('[data-record]')).toBe(before);
   rows = jobsFrom(1, 3);
   before?.insertAdjacentHTML('beforeend', '<details open></details>');
-  await jobs.refresh();
+  await hear();
   expect(document.querySelector('[data-record]')).toBe(before);
   before?.querySelector('details')?.removeAttribute('open');
-  await jobs.refresh();
+  await hear();
   expect(shown()).toEqual(['job-1', 'job-2', 'job-3']);
+  vi.unstubAllGlobals();
 });

@@ -64,7 +64,11 @@ test('an invoice says at which rates its tax is, and who the buyer is for the ta
   const taxes = [{ percent: '20', amount: '5.99' }];
   const partyLines = ['1 High Street', 'Leeds', 'Tax number GB 123'];
   expect(await invoiceOf([taxed])).toEqual({ taxes, names: ['Tea'], partyLines });
-  expect(await invoiceOf([taxed, zero])).toEqual({ taxes, names: ['Tea · 20%', 'Salt · 0%'], partyLines });
+  expect(await invoiceOf([taxed, zero])).toEqual({
+    taxes,
+    names: ['Tea · \u206620%\u2069', 'Salt · \u20660%\u2069'],
+    partyLines,
+  });
 
   // So does a formal invoice.
   const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4000');

@@ -6,23 +6,24 @@ import type { Dialog, Place } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { factList, openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
+import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, isFilledText, isIdentityText } from '../../services/answers/answer-reading.ts';
 import { readReturnSource } from '../../services/answers/return-values.ts';
-import { amountMinor, financialDate } from '../../services/financial-summary.ts';
+import { financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { buildInvoiceShareText, canonicalSaleDisplay } from '../../services/papers/receipt-share.ts';
+import { buildInvoiceShareText } from '../../services/papers/receipt-share.ts';
 import { PAPER_CHOICES, type PaperChoice, supportsPdfShare } from '../../services/papers/sale-document.ts';
+import { withoutColon } from '../../services/papers/sale-pdf-words.ts';
+import { canonicalSaleDisplay, type SaleDocumentLine, saleSums } from '../../services/papers/sale-reading.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
-import { taxInPrices } from '../../services/papers/tax-in-prices.ts';
-import { quantityRemaining, quantityTotal } from '../../services/pos-cart-values.ts';
+import { quantityRemaining } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { openSaleReversalReview } from '../../services/reviews/sale-reversal-review.ts';
 import { savedSaleCustomer } from '../../services/sale-customer.ts';
-import { savedTaxLabel, type TaxSnapshot } from '../../services/tax-review-policy.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { ENTERED_RIGHTLY } from '../../shared/reversible-entries.ts';
@@ -82,11 +83,7 @@ function showInvoice(
   const date = financialDate(sale.sale_date);
   if (!date) throw new Error('Invoice date is unavailable');
   const shown = canonicalSaleDisplay(sale);
-  if (shown.items.length === 0) throw new Error('Invoice lines are unavailable');
-  const money = (amount: unknown) => {
-    if (amountMinor(amount, currency, date) < 0n) throw new Error('Invoice totals are unavailable');
-    return fmt.money(String(amount), currency, date);
-  };
+  const money = (amount: string) => fmt.money(amount, currency, date);
   const isOpen = status !== 'void' && /[1-9]/.test(shown.balance);
   const isReplaceable = status === 'posted' && sale.stands_alone === true;
   const advice: Phrase = sale.replaced_by
@@ -97,19 +94,12 @@ function showInvoice(
   /** Whoever reads out the balance tells people who have paid ahead what is left of it. */
   const owed = isOpen && owedInAll(sale, shown.balance, currency);
   const hasGoods = Array.isArray(sale.items) && sale.items.some((item) => fieldsOf(item).product_id);
-  const hasDiscount = /[1-9]/.test(String(sale.discount_exact));
-  const totals = ([label, amount, kind = '']: readonly [Phrase, string, string?]) =>
-    html`<p class="totals__row ${kind}"><span>${inMarkup(label)}</span> <b class="num">${amount}</b></p>`;
-  const minor = (amount: unknown) => amountMinor(amount, currency, date);
-  const words = taxInPrices(
-    shown.items.map(({ amount }) => minor(amount)),
-    minor(sale.subtotal_exact),
-    minor(sale.tax_amount_exact),
-  );
-  const lines = recordTable<(typeof shown.items)[number] & { readonly id: string }>('Invoice lines', [
+  const totals = (label: string | TrustedMarkup, amount: string, kind = '') =>
+    html`<p class="totals__row ${kind}"><span>${label}</span> <b class="num">${amount}</b></p>`;
+  const lines = recordTable<SaleDocumentLine & { readonly id: string }>('Invoice lines', [
     {
       title: 'Item',
-      cell({ id, product_name: name }) {
+      cell({ id, name }) {
         const returned = returnedOf(sale, Number(id));
         if (!returned) return name;
         return safeHtml(
@@ -117,7 +107,7 @@ function showInvoice(
         );
       },
     },
-    { title: 'Qty', cell: (line) => quantityTotal([line.qty]), isFigure: true },
+    { title: 'Qty', cell: (line) => line.shownQty, isFigure: true },
     { title: 'Price', cell: (line) => money(line.rate), isFigure: true },
     { title: 'Total', cell: (line) => money(line.amount), isFigure: true },
   ]);
@@ -136,28 +126,25 @@ function showInvoice(
         ${safeHtml(
           factList([
             ['Date:', dateMarkup(date)],
-            ...(sale.due_date ? ([['Due:', dateMarkup(String(sale.due_date))]] as const) : []),
+            ...shown.facts,
             ...(receipt ? ([['Receipt', receipt]] as const) : []),
             ['Bill to:', (customer as string | undefined) ?? inMarkup('Walk-in customer')],
             ...(sale.customer_phone ? ([['Tel:', String(sale.customer_phone)]] as const) : []),
           ]),
         )}`;
-      lines.draw(body, { rows: shown.items.map((line, at) => ({ ...line, id: String(at) })) });
-      const figures: (readonly [Phrase, string, string?])[] = [
-        [words.subtotal, money(sale.subtotal_exact)],
-        ...(hasDiscount ? [['Discount', `-${money(sale.discount_exact)}`] as const] : []),
-        ['Tax', money(sale.tax_amount_exact)],
-        ['Total', money(shown.total), 'totals__row--total'],
-        ['Received', money(shown.paid)],
-        ...(shown.credited ? [['Returns and credits', money(shown.credited)] as const] : []),
-        ...(isOpen ? [['Balance due', money(shown.balance)] as const] : []),
-        ...(owed ? [['Customer owes you', money(owed)] as const] : []),
-      ];
+      lines.draw(body, { rows: shown.lines.map((line, at) => ({ ...line, id: String(at) })) });
+      // A sale that is paid has no balance to speak of.
+      const sums = saleSums(shown).filter(({ of }) => of !== 'balance' || isOpen);
+      const figures = sums.map(({ of, label, amount }) => {
+        if (of === 'total') return totals(inMarkup('Total'), money(amount), 'totals__row--total');
+        return totals(of === 'paid' ? inMarkup('Received') : withoutColon(label), money(amount));
+      });
+      if (owed) figures.push(totals(inMarkup('Customer owes you'), money(owed)));
       body.insertAdjacentHTML(
         'beforeend',
-        html`<div>${safeHtml(figures.map(totals).join(''))}</div>
-          <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
-          ${safeHtml(words.note && html`<p class="muted">${inMarkup(words.note)}</p>`)}
+        html`<div>${safeHtml(figures.join(''))}</div>
+          <p class="muted" data-no-i18n>${shown.taxStatus}</p>
+          ${safeHtml(shown.words.note && html`<p class="muted">${inMarkup(shown.words.note)}</p>`)}
           ${safeHtml(sale.notes && !receipt ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
           <p class="muted">${inMarkup(advice)}</p>
           ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,

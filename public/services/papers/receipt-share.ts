@@ -2,7 +2,7 @@ import { WAY_NAMES } from '../../../packages/accounting-core/ways-to-pay.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalsIn, decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
-import { isFilledText, isText } from '../answers/answer-reading.ts';
+import { isText } from '../answers/answer-reading.ts';
 
 /** A saved sale, as the server answers it. */
 export interface SharedSale {
@@ -16,17 +16,6 @@ export interface SharedSale {
   readonly credited_exact?: unknown;
   /** What the customer got back of what he gave, on a receipt. */
   readonly change?: unknown;
-  readonly items?: unknown;
-}
-
-/** What the view of an invoice shows: exact decimal texts, as they were saved. */
-export interface SaleDisplay {
-  items: { product_name: string; qty: string; rate: string; amount: string }[];
-  total: string;
-  paid: string;
-  credited?: string;
-  change?: string;
-  balance: string;
 }
 
 /** How a sale was settled when it was made, by the server's word for that. */
@@ -56,11 +45,11 @@ export function receiptBalanceExact({ total_exact, paid_exact }: SharedSale): st
  * What came in as money, and what returns and credits took off beside it, if they did. Where change went back, it is what the
  * customer gave: only that adds up with the change.
  */
-export function receivedOf({
-  paid_exact: settled,
-  credited_exact: credited,
-  change,
-}: SharedSale): Pick<SaleDisplay, 'paid' | 'credited' | 'change'> {
+export function receivedOf({ paid_exact: settled, credited_exact: credited, change }: SharedSale): {
+  paid: string;
+  credited?: string;
+  change?: string;
+} {
   const paid = isSome(credited) ? receiptBalanceExact({ total_exact: settled, paid_exact: credited }) : String(settled);
   return {
     paid: isSome(change) ? plus(paid, String(change)) : paid,
@@ -84,17 +73,6 @@ export const buildReceiptShareText = (sale: SharedSale, settings: { business_nam
 
 export const buildInvoiceShareText = (sale: SharedSale, settings: { business_name?: unknown } = {}): string =>
   shareText(INVOICE, sale, settings);
-
-export function canonicalSaleDisplay(sale: SharedSale): SaleDisplay {
-  if (!Array.isArray(sale.items) || !sale.currency) throw new Error('Complete invoice details are unavailable');
-  const balance = receiptBalanceExact(sale);
-  return {
-    items: sale.items.map(displayLine),
-    total: String(sale.total_exact),
-    ...receivedOf(sale),
-    balance,
-  };
-}
 
 /**
  * The chat link that the server suggested, with the text as the person changed it.
@@ -127,15 +105,6 @@ function shareText(pattern: string, sale: SharedSale, settings: { business_name?
     },
   ]);
   return credited ? `${text} · ${say('Returns and credits')} ${currency} ${credited}` : text;
-}
-
-function displayLine(line: Record<string, unknown> | null): SaleDisplay['items'][number] {
-  const { qty_exact: qty, rate_exact: rate, amount_exact: amount } = line ?? {};
-  const isExact = [qty, rate, amount].every((value) => decimalUnits(value, decimalsOf(value)) !== undefined);
-  if (!isExact || !/[1-9]/.test(String(qty))) throw new Error('Exact invoice line values are unavailable');
-  const name = line?.product_name ?? line?.service_name;
-  if (!isFilledText(name)) throw new Error('Invoice line name is unavailable');
-  return { product_name: name, qty: String(qty), rate: String(rate), amount: String(amount) };
 }
 
 const decimalsOf = (value: unknown) => (isText(value) ? decimalsIn(value) : 0);

@@ -7,7 +7,6 @@ import { isFilledList, isIdentityText, must, refuse } from '../answers/answer-re
 import { currentGeneration, deliverPdf, documentPlatform } from '../document-delivery.ts';
 import { amountMinor, financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
-import { savedTaxLabel } from '../tax-review-policy.ts';
 import { documentIdentity, type LetterheadSettings, pdfIdentityLines } from './letterhead.ts';
 import { readSale, type SaleDocumentKind, type SaleReading, type SavedSale } from './sale-reading.ts';
 
@@ -114,10 +113,7 @@ export function saleDocument(
       lines: pdfIdentityLines(identity),
       footer: identity.footer,
     },
-    taxClassification: [...savedTaxLabel(sale.tax_snapshot).split(' · '), read.words.note]
-      .filter(Boolean)
-      .map(say)
-      .join(' · '),
+    taxClassification: [read.taxStatus, say(read.words.note)].filter(Boolean).join(' · '),
   };
 }
 

@@ -3,10 +3,9 @@ import { fmt } from '../../core/fmt.ts';
 import { esc, html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import look from '../../styles/sale-print.css';
-import { isIdentityText, isText, must, refuse } from '../answers/answer-reading.ts';
-import { amountMinor, financialDate } from '../financial-summary.ts';
+import { isIdentityText, isText, must } from '../answers/answer-reading.ts';
+import { financialDate } from '../financial-summary.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
-import { savedTaxLabel } from '../tax-review-policy.ts';
 import {
   currentLetterhead,
   type DocumentIdentity,
@@ -14,6 +13,7 @@ import {
   identityHeaderHtml,
   type LetterheadSettings,
 } from './letterhead.ts';
+import { paperAmounts } from './paper-source.ts';
 import { preparePrintArea } from './print-area.ts';
 import { type PaperChoice, salePaper, saleTitle } from './sale-document.ts';
 import { readSale, type SavedSale, saleSums } from './sale-reading.ts';
@@ -41,10 +41,7 @@ export function fillPrintArea(
   const isDraft = number === 'DRAFT';
   const isInvoice = kind === 'invoice';
   const read = readSale(sale, kind, {
-    minor(value) {
-      const amount = amountMinor(value, currency, date);
-      return amount < 0n ? refuse('Receipt amount is invalid') : amount;
-    },
+    minor: paperAmounts(String(currency), date, 'Receipt amount is invalid').minor,
     name: must(isIdentityText, 'Receipt line name is unavailable'),
     quantity: (value) => saleQuantity(must(isText, 'Receipt quantity is unavailable')(value)),
   });
@@ -82,7 +79,7 @@ export function fillPrintArea(
       <tbody>${all(rows)}</tbody>
     </table>
     <section>
-      <p>${taxStatus(sale, isDraft)}</p>
+      <p>${isDraft ? inMarkup('Draft tax classification — review before posting') : safeHtml(html`${inMarkup('Tax status:')} ${ownText(read.taxStatus)}`)}</p>
       ${safeHtml(read.words.note && html`<p>${inMarkup(read.words.note)}</p>`)}
       ${all(totals)}
     </section>
@@ -106,12 +103,4 @@ const figure = (value: unknown) => safeHtml(html`<bdi class="num" dir="ltr" data
 function customerOf({ customer_id: id, customer_name: name }: SavedSale): TrustedMarkup {
   if (isIdentityText(name)) return ownText(name);
   return inMarkup(id ? 'Name unavailable' : 'Walk-in customer');
-}
-
-function taxStatus({ tax_snapshot: snapshot }: SavedSale, isDraft: boolean): TrustedMarkup {
-  if (isDraft) return inMarkup('Draft tax classification — review before posting');
-  const labels = savedTaxLabel(snapshot)
-    .split(' · ')
-    .map((label) => inMarkup(label).markup);
-  return safeHtml(html`${inMarkup('Tax status:')} ${safeHtml(labels.join(' · '))}`);
 }

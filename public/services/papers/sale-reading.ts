@@ -1,12 +1,14 @@
 import type { SaleColumns } from '../../../packages/database/posting/sale-terms.ts';
-import type { Phrase } from '../../core/phrases.ts';
+import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { type Check, fieldsOf, isList } from '../answers/answer-reading.ts';
+import { type Check, fieldsOf, isIdentityText, isList, must, refuse } from '../answers/answer-reading.ts';
 import { financialDate } from '../financial-summary.ts';
+import { saleQuantity } from '../pos-cart-values.ts';
 import type { PayableSale } from '../split-payment.ts';
-import type { TaxSnapshot } from '../tax-review-policy.ts';
+import { savedTaxLabel, type TaxSnapshot } from '../tax-review-policy.ts';
 import { type Buyer, buyerLines } from './buyer-lines.ts';
-import { factsOf, type PaperFact } from './paper-source.ts';
+import { factsOf, type PaperFact, paperAmounts } from './paper-source.ts';
 import { receiptBalanceExact, receivedOf } from './receipt-share.ts';
 import { type TaxInPrices, taxByRate, taxedLine, taxInPrices, taxLabel, withRates } from './tax-in-prices.ts';
 
@@ -42,6 +44,8 @@ export interface SaleReading {
   readonly partyLines: readonly string[];
   readonly facts: readonly PaperFact[];
   readonly words: TaxInPrices;
+  /** How it was taxed, in the person's language. */
+  readonly taxStatus: string;
   readonly lines: readonly SaleDocumentLine[];
   readonly subtotal: string;
   readonly discount: string;
@@ -116,6 +120,7 @@ export function readSale(sale: SavedSale, kind: SaleDocumentKind, { minor, name,
       minor(subtotal),
       minor(tax),
     ),
+    taxStatus: savedTaxLabel(sale.tax_snapshot).split(' · ').map(say).join(' · '),
     lines: lines.map(({ qty, shownQty, rate, amount }, at) => ({ name: names[at] ?? '', qty, shownQty, rate, amount })),
     subtotal,
     discount: exact(sale.discount_exact ?? sale.discount),
@@ -129,6 +134,21 @@ export function readSale(sale: SavedSale, kind: SaleDocumentKind, { minor, name,
     credited: credited && exact(credited),
     balance: receiptBalanceExact(sale),
   };
+}
+
+/** What the view of an invoice shows, the same as its papers. Saved figures that aren't exact are refused. */
+export function canonicalSaleDisplay(sale: SavedSale): SaleReading {
+  const { currency, items } = sale;
+  const day = financialDate(sale.sale_date);
+  if (!isList(items) || !isIdentityText(currency) || !day) refuse('Complete invoice details are unavailable');
+  if (items.length === 0) refuse('Invoice lines are unavailable');
+  const exactText = must(isSignedDecimal, 'Exact invoice line values are unavailable');
+  const { minor } = paperAmounts(currency, day, 'Invoice totals are unavailable');
+  return readSale(sale, 'invoice', {
+    minor: (value) => minor(exactText(value)),
+    name: must(isIdentityText, 'Invoice line name is unavailable'),
+    quantity: (value) => saleQuantity(exactText(value)),
+  });
 }
 
 /** What the lines come to, as papers list it. */

@@ -41,12 +41,14 @@ export function taxByRate(lines: readonly TaxedLine[], tax: bigint): readonly Ta
 /** What stands before it. */
 export const taxLabel = (percent: string | undefined): Phrase => (percent ? ['Tax {percent}%:', { percent }] : 'Tax:');
 
-/** Names of lines that are taxed at several rates, each with its own. */
+/** Names of lines that are taxed at several rates, each with its own. Its sign keeps its side after an Urdu name, too. */
 export const withRates = (
   lines: readonly { readonly name: string; readonly percent: string | undefined }[],
 ): string[] =>
   lines.map(({ name, percent }) =>
-    percent !== undefined && lines.some((other) => other.percent !== percent) ? `${name} · ${percent}%` : name,
+    percent !== undefined && lines.some((other) => other.percent !== percent)
+      ? `${name} · \u2066${percent}%\u2069`
+      : name,
   );
 
 export function taxInPrices(lines: readonly bigint[], subtotal: bigint, tax: bigint): TaxInPrices {

@@ -141,6 +141,9 @@ export function createChangeStream(
     line.addEventListener('change', () => {
       if (isCurrent(attempt)) listener.changed?.();
     });
+    line.addEventListener('work', () => {
+      if (isCurrent(attempt)) send(page, 'zarlen:work-changed');
+    });
     line.addEventListener('tax', () => {
       if (isCurrent(attempt)) listener.taxChanged?.();
     });

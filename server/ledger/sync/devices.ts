@@ -13,18 +13,25 @@ export function claimUploader({ book, session }: Call, deviceId: string): void {
 /**
  * Which till of the business a device is: it numbers its receipts without a connection, in a series of its own. One that `was` a
  * certain till stays it, unless another has become that since the books were put back to an earlier day. The first series is for
- * the till that has begun it, where a release has counted without this.
+ * the till that has begun it, where a release has counted without this. Undefined on a full disk: there people must still get in.
  */
-export function tillOf({ book }: Pick<Call, 'book'>, device: string, was: number): number {
-  book.run(
-    `INSERT INTO server_tills (device_id, number)
-     SELECT ?1, CASE WHEN ?2 > 0 AND NOT EXISTS (SELECT 1 FROM server_tills WHERE number = ?2) THEN ?2
-       ELSE 1 + COALESCE(MAX(number), EXISTS (SELECT 1 FROM sales WHERE notes GLOB ?3)) END
-     FROM server_tills WHERE true ON CONFLICT (device_id) DO NOTHING`,
-    [device, was, `${receiptNote('INV-')}[0-9]*`],
-  );
-  return Number(book.get('SELECT number FROM server_tills WHERE device_id = ?', [device])?.number);
+export function tillOf({ book }: Pick<Call, 'book'>, device: string, was: number): number | undefined {
+  const find = () => Number(book.get('SELECT number FROM server_tills WHERE device_id = ?', [device])?.number);
+  const known = find();
+  if (known) return known;
+  try {
+    book.run(ADD_TILL, [device, was, `${receiptNote('INV-')}[0-9]*`]);
+    return find();
+  } catch (error) {
+    console.error('A new till got no series for its receipts:', error);
+    return undefined;
+  }
 }
+
+const ADD_TILL = `INSERT INTO server_tills (device_id, number)
+  SELECT ?1, CASE WHEN ?2 > 0 AND NOT EXISTS (SELECT 1 FROM server_tills WHERE number = ?2) THEN ?2
+    ELSE 1 + COALESCE(MAX(number), EXISTS (SELECT 1 FROM sales WHERE notes GLOB ?3)) END
+  FROM server_tills WHERE true ON CONFLICT (device_id) DO NOTHING`;
 
 export interface DeviceDetails {
   readonly device_id: string;

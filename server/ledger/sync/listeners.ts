@@ -1,9 +1,9 @@
 /**
  * What is told: the business's feed has grown, or sales have other taxes, services, open days or another main bank, a
  * correction waits for approval or was decided, somebody has another role or the business other modules, or the books turned out to be
- * of an earlier day. Devices ask for these.
+ * of an earlier day. Devices ask for these. Whatever somebody does is `work`: pages that show it read it again.
  */
-export type News = 'change' | 'tax' | 'approval' | 'rights' | 'put-back';
+export type News = 'change' | 'work' | 'tax' | 'approval' | 'rights' | 'put-back';
 
 /** Who waits for news of a business: the open event streams. */
 const listeners = new Map<string, Set<Listener>>();

@@ -23,7 +23,7 @@ export class FakeLine extends EventTarget {
   close() {
     this.isClosed = true;
   }
-  tell(event: 'open' | 'alive' | 'change' | 'tax' | 'error') {
+  tell(event: 'open' | 'alive' | 'change' | 'work' | 'tax' | 'error') {
     this.dispatchEvent(new Event(event));
   }
 }

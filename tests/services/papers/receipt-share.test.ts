@@ -1,9 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  buildReceiptShareText,
-  canonicalSaleDisplay,
-  receiptBalanceExact,
-} from '../../../public/services/papers/receipt-share.ts';
+import { buildReceiptShareText, receiptBalanceExact } from '../../../public/services/papers/receipt-share.ts';
 
 const sale = { invoice_no: 'INV-7', currency: 'PKR', total_exact: '100.5', paid_exact: '20.25' };
 const shop = { business_name: ' Karim & Sons ' };
@@ -33,19 +29,4 @@ test('the text to share names the shop, the customer and what is left', () => {
   expect(buildReceiptShareText(sale, shop)).toContain('Walk-in customer');
   expect(() => buildReceiptShareText(sale, { business_name: ' ' })).toThrow('Business identity is unavailable');
   expect(() => buildReceiptShareText({ ...sale, invoice_no: '' }, shop)).toThrow('A complete sale is required');
-});
-
-test('an invoice is shown with its saved figures or not at all', () => {
-  const line = { service_name: 'Repair', qty_exact: '1.0000', rate_exact: '100.50', amount_exact: '100.50' };
-  const shown = (changes: object) => canonicalSaleDisplay({ ...sale, items: [{ ...line, ...changes }] });
-  expect(shown({})).toEqual({
-    items: [{ product_name: 'Repair', qty: '1.0000', rate: '100.50', amount: '100.50' }],
-    total: '100.5',
-    paid: '20.25',
-    balance: '80.25',
-  });
-  expect(() => shown({ qty_exact: '0.0000' })).toThrow('Exact invoice line values are unavailable');
-  expect(() => shown({ rate_exact: 100.5 })).toThrow('Exact invoice line values are unavailable');
-  expect(() => shown({ service_name: '' })).toThrow('Invoice line name is unavailable');
-  expect(() => canonicalSaleDisplay(sale)).toThrow('Complete invoice details are unavailable');
 });

@@ -7,7 +7,7 @@ import {
   salePaper,
 } from '../../../public/services/papers/sale-document.ts';
 import { renderSalePdf } from '../../../public/services/papers/sale-pdf.ts';
-import type { SavedSale } from '../../../public/services/papers/sale-reading.ts';
+import { canonicalSaleDisplay, type SavedSale } from '../../../public/services/papers/sale-reading.ts';
 import { fillMessage, type MessageValues } from '../../../public/shared/fill-message.ts';
 import { fakePhone } from '../../fakes/phone.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
@@ -53,6 +53,17 @@ test.each([
 ])('%j as %s on %s: %s', (change, kind, paper, refusal) => {
   const build = () => saleDocument({ ...sale, ...change }, settings, kind as 'invoice', paper as SalePaperName);
   expect(build).toThrow(refusal);
+});
+
+test.each([
+  [{ items: undefined }, 'Complete invoice details are unavailable'],
+  [{ items: [] }, 'Invoice lines are unavailable'],
+  [{ items: [{ ...item, product_name: '' }] }, 'Invoice line name is unavailable'],
+  [{ items: [{ ...item, rate_exact: 1250 }] }, 'Exact invoice line values are unavailable'],
+  [{ tax_amount_exact: '-1.00' }, 'Invoice totals are unavailable'],
+])('an invoice is shown with its saved figures or not at all: %j', (change, refusal) => {
+  expect(canonicalSaleDisplay(sale)).toMatchObject({ paid: '500.00', balance: '2000.00' });
+  expect(() => canonicalSaleDisplay({ ...sale, ...change })).toThrow(refusal);
 });
 
 test('a choice of paper is a document', () => {

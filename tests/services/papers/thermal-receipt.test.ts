@@ -70,7 +70,7 @@ test('a receipt that is printed again tells what came back since, and of a sale 
 
 test('goods name their rate only where there are several', () => {
   const lines = ['18', '5'].map((tax_percent) => ({ name: 'Tea', qty: '1', rate: '75', amount: '75', tax_percent }));
-  expect(textOf({ items: lines })).toMatch(/Tea · 18%.*Tea · 5%/);
+  expect(textOf({ items: lines })).toMatch(/Tea · \u206618%.*Tea · \u20665%/);
   expect(textOf({ items: lines.slice(1) })).not.toContain('Tea ·');
 });
 
@@ -99,7 +99,7 @@ test('the PDF of the till’s receipt has the sums of the printed one', () => {
   const receipt = { ...bill, ...figures, lines: [rice, tea] };
   const majorOf = (minor: bigint) => moneyIn('PKR').format(minor, 'PKR');
   const { rows, totals } = counterReceiptDocument(receipt, { business: 'Karim & Sons', online: true, majorOf });
-  expect(rows.map(([name]) => name)).toEqual(['Rice · 18%', 'Tea · 0%']);
+  expect(rows.map(([name]) => name)).toEqual(['Rice · \u206618%\u2069', 'Tea · \u20660%\u2069']);
   const printed = textOf(counterReceiptSale(receipt, majorOf));
   for (const [label, amount] of totals.slice(1)) {
     expect(printed.toLowerCase()).toContain(`${label}:${fmt.money(amount, 'PKR')}`.toLowerCase());

@@ -11,6 +11,7 @@ vi.mock(import('../../../public/platform/browser-platform.ts'), () => ({ browser
 test('what is on the screen is read again after news, and without a line every half minute', async () => {
   const uploader = { isAuthenticated: () => true, post: async () => ({ ticket: 'once' }) };
   vi.stubGlobal('ZarlenUploader', uploader);
+  vi.stubGlobal('networkManager', { isOnline: true });
   const changed = () => send(platform.page, 'zarlen:remote-change');
   createChangeStream(platform, FakeLine as unknown as typeof EventSource, { changed }).open();
   const read = vi.fn((): unknown => undefined);
@@ -29,8 +30,13 @@ test('what is on the screen is read again after news, and without a line every h
   FakeLine.lines.at(-1)?.tell('open');
   await readings();
   expect(await readings(), 'without news').toBe(0);
-  for (const _ of [1, 2, 3]) FakeLine.lines.at(-1)?.tell('change');
-  expect(await readings(), 'after news').toBe(1);
+  for (const news of ['change', 'work', 'change'] as const) FakeLine.lines.at(-1)?.tell(news);
+  await platform.advance(1_000);
+  expect(read, 'soon after news').toHaveBeenCalledOnce();
+  FakeLine.lines.at(-1)?.tell('work');
+  await platform.advance(20_000);
+  expect(read, 'no more than twice a minute').toHaveBeenCalledOnce();
+  expect(await readings(), 'and then the last news').toBe(1);
 
   platform.turn('hidden');
   changed();

@@ -44,8 +44,6 @@ const REPORTS_AT_ONCE = 3;
 const LONGEST_TURN_MS = 15_000;
 
 const REPORT = /^\/api\/((reports|ledger)\/.|dashboard(\?|$))/;
-/** What the lines of a dashboard ask besides. */
-const COUNTED = /^\/api\/(expense-schedules|recurring-\w+\/reviews|reconciliations|journal\/anomalies)(\?|$)/;
 
 const BOOKS_CHANGED = ['zarlen:tenant-reset', 'zarlen:server-write', 'zarlen:session-cleared'] as const;
 const SCREEN_LEFT = ['zarlen:route-change', 'hashchange'] as const;
@@ -169,7 +167,6 @@ export function createReads({ page, timers }: Platform, live: LiveSession, { req
       const path = apiPath(given);
       if (!options && REFERENCE_READS.has(path)) return share(path, () => request(path), { keepMs: REFERENCE_KEEP_MS });
       if (REPORT.test(path)) return readReport(path, options, 1);
-      if (COUNTED.test(path)) return takeTurn(() => request(path, { ...options }));
       return request(path, { ...options });
     },
     share: (path, read, lasts) => share(path, read, { lasts }),
