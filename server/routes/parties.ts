@@ -66,7 +66,7 @@ const likeness = record({
   exclude_id: optional(id),
 });
 
-/** Devices learn the terms that were agreed on before their lists had them. They hear of it as of any other change. */
+/** Devices learn the terms that were agreed on before they had them. They hear of it as of any other change. */
 export const migrations: readonly Migration[] = [
   {
     id: '2027-01-02 terms told to devices',
@@ -74,7 +74,7 @@ export const migrations: readonly Migration[] = [
       INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
         SELECT told.kind, 'UPDATE', told.entity_id, lower(hex(randomblob(4))), (SELECT hlc FROM server_feed ORDER BY seq DESC LIMIT 1),
           json_set(told.payload, '$.payment_terms_days', agreed.payment_terms_days), strftime('%Y-%m-%dT%H:%M:%fZ')
-        FROM server_parties agreed JOIN server_feed told ON told.seq =
+        FROM parties agreed JOIN server_feed told ON told.seq =
           (SELECT MAX(seq) FROM server_feed WHERE ${OF_RECORD} = 'party' AND entity_id = agreed.id)
         WHERE agreed.payment_terms_days IS NOT NULL AND told.operation <> 'DELETE'`,
   },
