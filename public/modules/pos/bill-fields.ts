@@ -41,11 +41,9 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
 
   const isDueShown = () => !due.closest('[hidden]');
 
-  /** Only the till proposes a day for whom nothing was agreed with. */
-  function usualDue(): string {
-    const days = daysToPay(customer) ?? (due.defaultValue ? DAYS_TO_PAY : undefined);
-    return days === undefined ? '' : addCalendarDays(date.value, days);
-  }
+  /** Who isn't known owes nothing; the till asks for a customer before anybody sees the day. */
+  const usualDue = () =>
+    customer.value || due.defaultValue ? addCalendarDays(date.value, daysToPay(customer) ?? DAYS_TO_PAY) : '';
 
   function proposeDue(): void {
     // A year is typed digit by digit.
