@@ -1,3 +1,4 @@
+import { toldTaxClass } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { CONTACTS } from '../../../packages/shared/contact-fields.ts';
 import { ITEM_TEXTS } from '../../../packages/shared/item-fields.ts';
 import { BYTE_ORDER_MARK, toCSV } from '../../../public/shared/csv-cell.ts';
@@ -24,9 +25,10 @@ const TABLES = {
   products: {
     columns: [
       ...['sku', 'name', ...ITEM_TEXTS, 'category_name:category', 'brand', 'unit'],
-      ...['purchase_price', 'selling_price', 'stock_qty:stock_now', 'min_stock', 'currency', 'active'],
+      ...['purchase_price', 'selling_price', 'tax_class:tax_rate'],
+      ...['stock_qty:stock_now', 'min_stock', 'currency', 'active'],
     ],
-    rows: (call) => PRODUCTS.rows(call, { status: 'all' }),
+    rows: (call) => PRODUCTS.rows(call, { status: 'all' }).map((item) => ({ ...item, tax_class: toldTaxClass(item) })),
   },
   sales: {
     columns:
