@@ -84,7 +84,15 @@ test('a walk-in sale with two prices and a discount on one of them is entered ri
   ];
   const { id } = await owner.post('/sales', { items, payment_method: 'cash' });
   const page = await shop.open({ path: `/app.html#/sales/new?replaces=${id}` });
-  await page.locator('#tTotal', { hasText: '30.00' }).waitFor();
+  const total = page.locator('#tTotal', { hasText: '30.00' });
+  await total.waitFor();
+  // Who gives it up and opens it again has it as it was sold.
+  await page.locator('.rate-in').first().fill('99');
+  await page.locator('#side [data-go="dashboard"]').dispatchEvent('click');
+  await page.getByRole('button', { name: 'Discard', exact: true }).click();
+  await page.locator('#p-dashboard.on').waitFor();
+  await page.goBack();
+  await total.waitFor();
   await page.locator('.rate-in').first().fill('120');
   await page.locator('#saveSale').click();
   await page.getByRole('heading', { name: 'Successfully posted' }).waitFor();
