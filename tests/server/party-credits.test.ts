@@ -622,6 +622,16 @@ test('money that lowered another loss pays the debt again once that was given up
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '1300.00']);
   await owner.post(`/write-offs/${twice.id}/reverse`, {});
   expect(await balances(owner, '1100', '6500')).toEqual(['400.00', '900.00']);
+  // His statement tells what happened, and not how the books followed it.
+  const { rows } = await owner.get(`/customers/${buyer}/history`);
+  expect(rows.map(({ reference, balance }: Answer) => `${reference} ${balance}`)).toEqual([
+    'INV-000001 1500.00',
+    'WO-000001 900.00',
+    'WO-000002 300.00',
+    'WO-000003 0.00',
+    'RCP-000001 -200.00',
+    'WO-000002 400.00',
+  ]);
   await expectAgreement(owner);
 });
 
