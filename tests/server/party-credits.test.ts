@@ -282,8 +282,7 @@ test('a credit is taken off the invoice on which it was used, so that the invoic
   const takeBack = () => owner.post(`/invoices/${invoice.id}/reverse`, { id: randomUUID() });
   await expect(takeBack()).rejects.toMatchObject({ code: 'DOCUMENT_PAID' });
   const release = async () => {
-    const { rows } = await owner.get(`/customers/${buyer}/payments`);
-    const { id } = rows.find((row: Answer) => row.is_applied);
+    const [{ id }] = (await owner.get(`/customers/${buyer}/payments`)).rows;
     const { allocations } = await owner.get(`/payments/${id}/advance`);
     return owner.post(`/payments/${id}/allocations/${allocations[0].id}/release`, { reason: 'Wrong invoice' });
   };
@@ -631,6 +630,13 @@ test('money that lowered another loss pays the debt again once that was given up
     'WO-000003 0.00',
     'RCP-000001 -200.00',
     'WO-000002 400.00',
+  ]);
+  const { rows: settled } = await owner.get(`/customers/${buyer}/payments`);
+  const told = settled.map(({ payment_no, amount, is_applied }: Answer) => [payment_no, amount, is_applied]);
+  expect(told, 'what was given up goes only with its write-off').toEqual([
+    ['WO-000001', '600.00', false],
+    ['RCP-000001', '200.00', true],
+    ['WO-000003', '300.00', false],
   ]);
   await expectAgreement(owner);
 });
