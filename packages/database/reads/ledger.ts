@@ -95,7 +95,8 @@ export function movingLines<Line>(
   return lines.flatMap((line) => {
     const key = keyOf(told(line));
     const net = moved.get(key) ?? 0;
-    if (net === 0) return [];
+    // Goods that came back, though what they had cost was given up, are no such move.
+    if (net === 0 && !/^SRN-/.test(told(line).reference ?? '')) return [];
     if (!isSummed(told(line))) return [line];
     return shown.get(key) === line ? [rewritten(line, Math.max(net, 0), Math.max(-net, 0))] : [];
   });
