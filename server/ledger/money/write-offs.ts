@@ -57,7 +57,10 @@ interface ReturnContent {
   readonly written_off?: readonly WrittenOffPart[];
 }
 
-/** Sets what comes back of a sale, beyond what was still due on it, against what was given up there and is still lost. */
+/**
+ * Sets what comes back of a sale, beyond what was still due on it, against what was given up there and is still lost. Where nobody had
+ * named the sale, that goes by what people saw open when they gave it up, and isn't worked out anew.
+ */
 export function againstWriteOffs(call: LedgerCall, saleId: string, amountMinor: number): WrittenOffPart[] {
   const before = followersOf<ReturnContent>(call, 'return', saleId).flatMap(({ status, content }) =>
     status === 'void' ? [] : (content.written_off ?? []),
