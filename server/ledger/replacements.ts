@@ -109,7 +109,10 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
     keepDetails(call, replaces.id, { replaced_by: id });
     if ('session' in call) recordChange(call as Call, { entity: kind, id: replaces.id, action: 'reverse' });
   };
-  const at = momentOf(call, kind, replaces.id, wrong, right.day ?? call.today);
+  // Who corrects it once more may name its first day again.
+  const { entered = wrong.entered } = readDetails<Pick<Found, 'entered'>>(call, replaces.id);
+  keepDetails(call, id, { entered });
+  const at = momentOf(call, kind, replaces.id, { ...wrong, entered }, right.day ?? call.today);
   if (at !== undefined) tellMoment(call.book, id, at);
   const paid = isTrade(kind) ? paidSince(call, kind, replaces) : [];
   if (kind === 'purchase') keepPapers(call, { from: replaces.id, to: id });
