@@ -4,6 +4,7 @@ import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
+import { replacedWith } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { MAY_BE_SOLD } from '../stock/stock.ts';
 import { type Medicine, medicineOfProduct } from './medicines.ts';
@@ -141,7 +142,23 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
       ]);
     }
   }
-  return lotsAt(call, move, MAY_BE_SOLD, day);
+  // What had left with the wrong document has left, whatever became of its lot since.
+  const gone = goneWithWrong(call, move);
+  const others = lotsAt(call, move, MAY_BE_SOLD, day).map((lot) => ({
+    ...lot,
+    qty: lot.qty - (gone.get(lot.lotId) ?? 0n),
+  }));
+  return [...Array.from(gone, ([lotId, qty]) => ({ lotId, qty })), ...others];
+}
+
+/** What a document that this one takes the place of had taken of each lot, and has given back. */
+function goneWithWrong(call: LedgerCall, { sourceId, medicine, placeId }: Move): ReadonlyMap<string, bigint> {
+  const rows = call.book.all(
+    `SELECT l.id, MIN(l.qty_scaled, -SUM(m.qty_scaled)) AS qty FROM server_lot_moves m JOIN server_medicine_lots l ON l.id = m.lot_id
+     WHERE m.source_id = ? AND m.qty_scaled < 0 AND l.product_id = ? AND l.place_id = ? GROUP BY l.id ORDER BY MIN(m.id)`,
+    [replacedWith(call, sourceId) ?? null, medicine.productId, placeId],
+  );
+  return new Map(rows.map(({ id, qty }) => [String(id), BigInt(Number(qty))]));
 }
 
 /**
