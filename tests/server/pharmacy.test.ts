@@ -171,6 +171,32 @@ test('whose sale is entered rightly still has the lots that went with it, whatev
   expect(await lotsOf(owner)).toEqual(['MID 10 recalled', 'LATE 10 available', 'SOON 0 available']);
 });
 
+test('medicine that was moved wrongly is moved rightly, though some of it has left there since', async ({ server }) => {
+  const { owner, owner_id, product_id, warehouse_id, attest, review, receive } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('A', '2026-12-01', '10', '2');
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const move = (qty: string, replaces?: string) =>
+    owner.post('/stock-transfers', {
+      ...{
+        from_warehouse_id: warehouse_id,
+        to_warehouse_id: godown,
+        reason: 'Full',
+        items: [{ product_id, qty }],
+        replaces,
+      },
+    });
+  const all = await move('10');
+  // What came since expires first.
+  await receive('B', '2026-11-01', '10', '2');
+  const items = [{ product_id, qty: '5', unit_price: '5' }];
+  await owner.post('/sales', { payment_method: 'cash', warehouse_id: godown, items });
+  await expect(move('4', all.id)).rejects.toThrow('More of these goods has left since');
+  await move('6', all.id);
+  expect(await lotsOf(owner)).toEqual(['B 10 available', 'A 4 available', 'A 1 available']);
+});
+
 test('the till offers only the lots of a medicine that may be sold; lists go on with all that lies there', async ({
   server,
 }) => {
