@@ -215,8 +215,16 @@ function paidSince({ book }: LedgerCall, kind: Trade, { id, payments }: Replaced
     .filter(({ paymentId }) => !payments.includes(paymentId));
 }
 
-/** What is more than due stays on the party's account. */
+/**
+ * What is more than due stays on the party's account. Money that came for the wrong one by its name came for this: whoever takes this back
+ * is told of it.
+ */
 function payWith(call: LedgerCall, kind: Trade, id: string, { paymentId, amountMinor }: Paid): void {
+  const named = `$.${kind}Id`;
+  call.book.run(
+    'UPDATE payments SET request_intent = json_set(request_intent, ?1, ?2) WHERE id = ?3 AND request_intent ->> ?1 IS NOT NULL',
+    [named, id, paymentId],
+  );
   const { totalMinor, paidMinor } = findPayable(call, kind, id);
   const part = Math.min(amountMinor, totalMinor - paidMinor);
   if (part > 0) applyPart(call, paymentId, { id: uuidv7(), kind, documentId: id, amountMinor: part });

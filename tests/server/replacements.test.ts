@@ -48,7 +48,7 @@ test('who enters a sale or a purchase rightly has it once, in the place of the w
   await owner.post('/purchases', half);
   // What is left out stays as it was, what is left empty goes.
   const { id } = await owner.post('/purchases', { ...bill('10'), replaces: half.id, notes: '' });
-  const kept = { ...papers, notes: null, supplier_bill_no: 'M-7' };
+  const kept = { ...papers, notes: null, supplier_bill_no: 'M-7', own_payments: [{ amount: '60.00' }] };
   expect(await owner.get(`/purchases/${id}`)).toMatchObject({ paid: '60.00', outstanding: '40.00', ...kept });
   expect(await stockOf(owner, product_id), 'as it was counted').toBe(7);
   // Cash, receivables, stock, payables, cost of sales, and what counts have found.
