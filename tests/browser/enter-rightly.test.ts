@@ -96,6 +96,11 @@ test('a walk-in sale with two prices and a discount on one of them is entered ri
   await page.locator('.rate-in').first().fill('120');
   await page.locator('#saveSale').click();
   await page.getByRole('heading', { name: 'Successfully posted' }).waitFor();
+  // Whoever goes on from there isn't brought back to the next invoice.
+  await page.evaluate(() => {
+    location.hash = '#/purchases';
+  });
+  await page.getByRole('button', { name: 'New Purchase', exact: true }).waitFor();
   // Beside the 20 and the 120 of the sale before.
   expect(await balances(owner, '1000', '4000')).toEqual(['266.00', '-366.00']);
 });

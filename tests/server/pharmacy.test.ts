@@ -151,6 +151,52 @@ test('a sale that is entered with an earlier day got no lot that came later', as
   expect(await lotsOf(owner)).toEqual(['LATER 6 available', 'THERE 6 available']);
 });
 
+test('whose sale is entered rightly still has the lots that went with it, whatever became of them since', async ({
+  server,
+}) => {
+  const { owner, owner_id, product_id, attest, review, receive, judge } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('LATE', '2027-01-01', '10', '2');
+  await receive('SOON', '2026-03-12', '4', '3');
+  await receive('MID', '2026-06-12', '10', '3');
+  const sell = (qty: string, replaces?: string) =>
+    owner.post('/sales', { payment_method: 'cash', replaces, items: [{ product_id, qty, unit_price: '5' }] });
+  const wrong = await sell('5');
+  server.pass({ days: 5 });
+  await judge('MID', 'recalled');
+  const { id } = await sell('6', wrong.id);
+  expect(await lotsOf(owner)).toEqual(['MID 9 recalled', 'LATE 9 available', 'SOON 0 available']);
+  await sell('4', id);
+  expect(await lotsOf(owner)).toEqual(['MID 10 recalled', 'LATE 10 available', 'SOON 0 available']);
+});
+
+test('medicine that was moved wrongly is moved rightly, though some of it has left there since', async ({ server }) => {
+  const { owner, owner_id, product_id, warehouse_id, attest, review, receive } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('A', '2026-12-01', '10', '2');
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const move = (qty: string, replaces?: string) =>
+    owner.post('/stock-transfers', {
+      ...{
+        from_warehouse_id: warehouse_id,
+        to_warehouse_id: godown,
+        reason: 'Full',
+        items: [{ product_id, qty }],
+        replaces,
+      },
+    });
+  const all = await move('10');
+  // What came since expires first.
+  await receive('B', '2026-11-01', '10', '2');
+  const items = [{ product_id, qty: '5', unit_price: '5' }];
+  await owner.post('/sales', { payment_method: 'cash', warehouse_id: godown, items });
+  await expect(move('4', all.id)).rejects.toThrow('More of these goods has left since');
+  await move('6', all.id);
+  expect(await lotsOf(owner)).toEqual(['B 10 available', 'A 4 available', 'A 1 available']);
+});
+
 test('the till offers only the lots of a medicine that may be sold; lists go on with all that lies there', async ({
   server,
 }) => {

@@ -181,6 +181,8 @@ const drawNewSale = definePage(async (opened) => {
 
   /** The next sale has no instruction, and takes nobody's place. */
   function beginNext(): void {
+    // Whoever has gone elsewhere meanwhile stays there.
+    if (!location.hash.startsWith('#/sales/new')) return;
     root.dataset.readingFailed = '';
     location.assign('#/sales/new');
   }

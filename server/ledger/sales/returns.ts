@@ -383,15 +383,16 @@ function saleLines(
     return part;
   });
   const shares = tax === 0n ? [] : allocateProportionalMinor(tax, weights);
+  const owed = { account: String(paid?.account_id), party: textOf(paid?.party_id) };
   return [
     { account: AccountCode.SalesReturns, debit: net },
     ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
-    ...writtenOff.map(({ account_id, amount_minor }) => ({ account: account_id, credit: amount_minor })),
-    {
-      account: String(paid?.account_id),
-      party: textOf(paid?.party_id),
-      credit: net + tax - sum(writtenOff.map((part) => BigInt(part.amount_minor))),
-    },
+    { ...owed, credit: net + tax },
+    // The statement says both: what came back, and that it had been given up.
+    ...writtenOff.flatMap(({ account_id, amount_minor }) => [
+      { ...owed, debit: amount_minor, memo: entryNote('Had been written off') },
+      { account: account_id, credit: amount_minor },
+    ]),
     { account: AccountCode.Inventory, debit: moved },
     { account: AccountCode.CostOfGoodsSold, credit: moved },
   ];
