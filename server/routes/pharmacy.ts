@@ -14,7 +14,7 @@ import {
   writeOff,
 } from '../ledger/pharmacy/lots.ts';
 import { MEDICINES, readMedicine, registerMedicine } from '../ledger/pharmacy/medicines.ts';
-import { pharmacyMigration } from '../ledger/pharmacy/migration.ts';
+import { lotsOfWrongTransfersMigration, pharmacyMigration } from '../ledger/pharmacy/migration.ts';
 import { keepRecord, tellRecord } from '../ledger/pharmacy/records.ts';
 import { countryOn, countryReview, dispenserReview } from '../ledger/pharmacy/reviews.ts';
 
@@ -89,7 +89,7 @@ const eventBody = record({
 
 const writeOffTerms = { lot_id: id, movement_date: day, quantity };
 
-export const migrations = [pharmacyMigration];
+export const migrations = [pharmacyMigration, lotsOfWrongTransfersMigration];
 
 export default defineRoutes(
   get('/pharmacy', { query: MEDICINES.query }, (call) => ({

@@ -310,3 +310,37 @@ test('a medicine that was ordered has come once its lots are received, and is su
   await owner.post(`/purchase-orders/${second.id}/cancel`, { reason });
   expect(await suggested()).toEqual([['0', '40']]);
 });
+
+test('what is entered rightly moves the very lots of the wrong one, whatever became of them since', async ({
+  server,
+}) => {
+  const { owner, owner_id, product_id, warehouse_id, attest, review, receive, judge } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('SOON', '2026-03-12', '10', '2');
+  await receive('HELD', '2026-04-01', '10', '2');
+  const { id: branch } = await owner.post('/locations', { name: 'Branch', code: 'BR' });
+  const move = (qty: string, replaces?: string) =>
+    owner.post('/stock-transfers', {
+      ...{ from_warehouse_id: warehouse_id, to_warehouse_id: branch, reason, replaces },
+      items: [{ product_id, qty }],
+    });
+  const sell = (qty: string, place: string, replaces?: string) =>
+    owner.post('/sales', {
+      ...{ payment_method: 'cash', sale_date: today, warehouse_id: place, replaces },
+      items: [{ product_id, qty, unit_price: '5' }],
+    });
+
+  const transfer = await move('6');
+  await sell('5', branch);
+  const { id: moved } = await move('5', transfer.id);
+  await expect(move('4', moved)).rejects.toMatchObject({ status: 409 });
+  const sale = await sell('7', warehouse_id);
+  expect(await lotsOf(owner)).toEqual(['HELD 8 available', 'SOON 0 available', 'SOON 0 available']);
+
+  await judge('HELD', 'recalled');
+  await receive('NEW', '2027-01-01', '10', '2');
+  server.pass({ days: 3 });
+  await sell('6', warehouse_id, sale.id);
+  expect(await lotsOf(owner)).toEqual(['HELD 9 recalled', 'NEW 10 available', 'SOON 0 available', 'SOON 0 available']);
+});

@@ -1,9 +1,11 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { MORE_HAS_LEFT } from '../../../packages/database/posting/instead.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
+import { readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { MAY_BE_SOLD } from '../stock/stock.ts';
 import { type Medicine, medicineOfProduct } from './medicines.ts';
@@ -26,6 +28,10 @@ interface Move {
   readonly sourceId: string;
   /** The document of which all or a part is taken back. */
   readonly undone?: string | undefined;
+  /** The document that was entered wrongly and whose place this one takes. */
+  readonly wrong?: string | undefined;
+  /** What is taken back here comes again with the right one. */
+  readonly isReplaced?: boolean;
 }
 
 /**
@@ -39,14 +45,20 @@ export function assignLots(call: LedgerCall): void {
     'SELECT m.* FROM server_unassigned_moves u JOIN stock_movements m ON m.id = u.movement_id ORDER BY u.id',
   );
   if (moved.length === 0) return;
-  for (const row of moved) assign(call, row);
+  const wrongOnes = new Map<string, string>();
+  for (const row of moved) assign(call, row, wrongOnes);
   book.run('DELETE FROM server_unassigned_moves');
+  if (wrongOnes.size > 0) needWholeLots(call);
 }
 
-function assign(call: LedgerCall, row: SqlRow): void {
+/** `wrongOnes` has what was taken back so far and is entered rightly, by the id of the right one. */
+function assign(call: LedgerCall, row: SqlRow, wrongOnes: Map<string, string>): void {
   const medicine = medicineOfProduct(call, String(row.product_id));
   if (!medicine) return;
   const sourceId = String(row.source_id);
+  const undone = undoneBy(call.book, row, sourceId);
+  const { replaced_by: right } = undone ? readDetails<{ readonly replaced_by: string }>(call, undone) : {};
+  if (undone && right) wrongOnes.set(right, undone);
   const move: Move = {
     medicine,
     placeId: String(row.warehouse_id),
@@ -54,7 +66,9 @@ function assign(call: LedgerCall, row: SqlRow): void {
     type: String(row.movement_type),
     sourceType: String(row.source_type),
     sourceId,
-    undone: undoneBy(call.book, row, sourceId),
+    undone,
+    wrong: wrongOnes.get(sourceId),
+    isReplaced: right !== undefined,
   };
   const change = BigInt(Number(row.qty_delta_scaled));
   const wanted = magnitude(change);
@@ -104,7 +118,7 @@ function arriving(call: LedgerCall, move: Move, wanted: bigint): LotPart[] {
 }
 
 function leaving(call: LedgerCall, move: Move): LotPart[] {
-  const { medicine, placeId, type, sourceType, sourceId, undone } = move;
+  const { medicine, placeId, type, sourceType, sourceId, undone, isReplaced } = move;
   if (undone) {
     const held = new Map(lotsAt(call, move, 'true').map(({ lotId, qty }) => [lotId, qty]));
     // Lots that may not be sold, such as what customers brought back, go to the supplier first. Nobody else will ever take them.
@@ -113,7 +127,10 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
     return openMoves(call, move, undone, 'qty_scaled > 0', 'ASC').flatMap((part) => {
       const lots = sameBatch(call, part.lotId).sort((one, other) => isKept(one) - isKept(other));
       const there = lots.map((lotId) => ({ lotId, qty: held.get(lotId) ?? 0n }));
-      return take(there, part.qty).map(({ lotId, qty }) => {
+      const parts = take(there, part.qty);
+      const missing = part.qty - sum(parts.map(({ qty }) => qty));
+      if (isReplaced && missing > 0n) parts.push({ lotId: part.lotId, qty: missing });
+      return parts.map(({ lotId, qty }) => {
         held.set(lotId, (held.get(lotId) ?? 0n) - qty);
         return { ...part, lotId, qty };
       });
@@ -153,20 +170,22 @@ const dayOfMove = ({ today, isPushed, doneOn }: LedgerCall, { date }: Move) =>
 
 /**
  * What the place holds in lots, with what expires first at the beginning. What came after the day of the move is the last: a
- * recall has to find those who got the goods.
+ * recall has to find those who got the goods. So what is entered rightly goes from the lots of the wrong one, though they may
+ * have expired or been recalled since.
  */
 const lotsAt = (
   { book }: LedgerCall,
-  { medicine, placeId, date }: Move,
+  { medicine, placeId, date, wrong = '' }: Move,
   which: string,
   ...bound: string[]
 ): LotPart[] =>
   book
     .all(
-      `SELECT id, qty_scaled FROM server_medicine_lots lot
-       WHERE product_id = ? AND place_id = ? AND qty_scaled > 0 AND ${which}
-       ORDER BY (SELECT MIN(movement_date) FROM server_lot_moves WHERE lot_id = lot.id) > ?, expires_on, rowid`,
-      [medicine.productId, placeId, ...bound, date],
+      `WITH gone AS (SELECT lot_id FROM server_lot_moves WHERE source_id = ? AND qty_scaled < 0)
+       SELECT id, qty_scaled FROM server_medicine_lots lot
+       WHERE product_id = ? AND place_id = ? AND qty_scaled > 0 AND (id IN gone OR ${which})
+       ORDER BY id NOT IN gone, (SELECT MIN(movement_date) FROM server_lot_moves WHERE lot_id = lot.id) > ?, expires_on, rowid`,
+      [wrong, medicine.productId, placeId, ...bound, date],
     )
     .map(partOf);
 
@@ -239,6 +258,12 @@ function write({ book }: LedgerCall, move: Move, { lotId, qty, follows }: LotPar
     'UPDATE server_lot_moves SET open_scaled = open_scaled + ? WHERE id = (SELECT follows_id FROM server_lot_moves WHERE id = ?)',
     [qty, follows],
   );
+}
+
+/** What a wrong transfer had brought leaves before the right one brings it, though some of it is sold. In the end it must have been there. */
+function needWholeLots({ book }: LedgerCall): void {
+  const isShort = book.get('SELECT 1 FROM server_medicine_lots WHERE qty_scaled < 0');
+  if (isShort) refuse(409, 'MEDICINE_LOT_UNAVAILABLE', MORE_HAS_LEFT);
 }
 
 function refuseShortage({ book }: LedgerCall, { medicine, placeId }: Move, found: bigint): never {

@@ -53,3 +53,18 @@ export const pharmacyMigration: Migration = {
       INSERT INTO server_unassigned_moves (movement_id) VALUES (NEW.id);
     END;`,
 };
+
+/**
+ * While a transfer is entered rightly, a lot may hold less than nothing: what the wrong one had brought leaves first. `assignLots`
+ * looks at the end.
+ */
+export const lotsOfWrongTransfersMigration: Migration = {
+  id: '2027-01-03 lots of wrong transfers',
+  sql: `
+    DROP INDEX medicine_lots_by_expiry;
+    ALTER TABLE server_medicine_lots RENAME COLUMN qty_scaled TO checked_scaled;
+    ALTER TABLE server_medicine_lots ADD COLUMN qty_scaled INTEGER NOT NULL DEFAULT 0;
+    UPDATE server_medicine_lots SET qty_scaled = checked_scaled;
+    ALTER TABLE server_medicine_lots DROP COLUMN checked_scaled;
+    CREATE INDEX medicine_lots_by_expiry ON server_medicine_lots (expires_on) WHERE qty_scaled > 0;`,
+};
