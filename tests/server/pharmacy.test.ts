@@ -217,7 +217,9 @@ test('a lot is written off at its cost in the books, and its receipt goes back w
   const moved = { from_warehouse_id: warehouse_id, to_warehouse_id: to, reason, items: [{ product_id, qty: '3' }] };
   const transfer = await owner.post('/stock-transfers', moved);
   expect(await lotsOf(owner)).toEqual(['A 4.5 available', 'A 3 available']);
-  await expect(owner.post(`/purchases/${lot_id}/reverse`, { reason })).rejects.toMatchObject({ status: 409 });
+  // A lot's bill has no "Enter it rightly".
+  const gone = /^Some of these goods are gone already. If too many were entered, return the others/;
+  await expect(owner.post(`/purchases/${lot_id}/reverse`, { reason })).rejects.toThrow(gone);
   await owner.post(`/stock-transfers/${transfer.id}/reverse`, { reason });
   const sale = await sell('7.5');
   await owner.post(`/sales/${sale.id}/reverse`, { reason });
