@@ -346,3 +346,22 @@ test('what is entered rightly moves the very lots of the wrong one, whatever bec
   await sell('6', warehouse_id, sale.id);
   expect(await lotsOf(owner)).toEqual(['HELD 9 recalled', 'NEW 10 available', 'SOON 0 available', 'SOON 0 available']);
 });
+
+test('a recalled lot in a branch goes back to the supplier from there', async ({ server }) => {
+  const { owner, product_id, warehouse_id, review, receive, judge } = await openPharmacy(server);
+  await review();
+  const { id: purchase_id } = await receive('A', '2027-01-01', '10', '2');
+  const { id: branch } = await owner.post('/locations', { name: 'Branch', code: 'BR' });
+  const places = { from_warehouse_id: warehouse_id, to_warehouse_id: branch };
+  await owner.post('/stock-transfers', { ...places, reason, items: [{ product_id, qty: '3' }] });
+  await judge('A', 'recalled');
+  const { lots } = await owner.get('/batches');
+  const { id: lot } = lots.find((one: Answer) => one.warehouse_name === 'Branch');
+  expect(await owner.get(`/batches/${lot}`)).toMatchObject({ purchase_id, warehouse_id: branch });
+  const sent = { purchase_id, warehouse_id: branch, items: [{ product_id, qty: '3' }] };
+  const { id } = await owner.post('/purchase-returns', sent);
+  expect(await lotsOf(owner)).toEqual(['A 7 recalled', 'A 0 recalled']);
+  expect(await balances(owner, '1200', '2000')).toEqual(['14.00', '-14.00']);
+  await owner.post(`/returns/${id}/reverse`, { reason });
+  expect(await lotsOf(owner)).toEqual(['A 7 recalled', 'A 3 recalled']);
+});

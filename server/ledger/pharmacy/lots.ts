@@ -66,6 +66,7 @@ export function readLot(call: LedgerCall, id: string) {
   return {
     ...tellLot(quantified(lot)),
     product_id: lot.product_id,
+    warehouse_id: lot.place_id,
     purchase_id: (isReceived ? [id] : sameBatch(call, id)).find(isBought) ?? null,
     history: moves.map((move) => ({
       ...tell(move, 'source_type qty_delta movement_date source_id source_no'),
