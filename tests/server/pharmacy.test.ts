@@ -357,7 +357,8 @@ test('a recalled lot in a branch goes back to the supplier from there', async ({
   await judge('A', 'recalled');
   const { lots } = await owner.get('/batches');
   const { id: lot } = lots.find((one: Answer) => one.warehouse_name === 'Branch');
-  expect(await owner.get(`/batches/${lot}`)).toMatchObject({ purchase_id, warehouse_id: branch });
+  const trace = await owner.get(`/batches/${lot}`);
+  expect(trace).toMatchObject({ purchase_id, warehouse_id: branch, history: [{ source_no: 'TRF-000001' }] });
   const sent = { purchase_id, warehouse_id: branch, items: [{ product_id, qty: '3' }] };
   const { id } = await owner.post('/purchase-returns', sent);
   expect(await lotsOf(owner)).toEqual(['A 7 recalled', 'A 0 recalled']);

@@ -53,8 +53,9 @@ const findLot = (call: LedgerCall, id: string): SqlRow =>
 /** A lot with all that ever came to it and left it. */
 export function readLot(call: LedgerCall, id: string) {
   const moves = call.book.all(
-    `SELECT m.*, m.qty_scaled AS qty_delta_scaled, (SELECT reference FROM journal_entries e
-       WHERE e.tenant_id = ? AND e.source_id = m.source_id AND e.reference <> '' ORDER BY +e.rowid LIMIT 1) AS source_no
+    `SELECT m.*, m.qty_scaled AS qty_delta_scaled, COALESCE((SELECT reference FROM journal_entries e
+       WHERE e.tenant_id = ? AND e.source_id = m.source_id AND e.reference <> '' ORDER BY +e.rowid LIMIT 1),
+       (SELECT number FROM server_documents d WHERE d.id = m.source_id)) AS source_no
      FROM server_lot_moves m WHERE m.lot_id = ? ORDER BY m.id`,
     [call.tenant.id, id],
   );
