@@ -35,6 +35,8 @@ test.for(VIEWS)(
     await page.getByRole('button', { name: 'Enter it rightly' }).click();
     await page.getByText(`In place of ${sold.invoice_no}`).waitFor();
     await page.locator('.new-sale [data-line]').waitFor();
+    // All that was there went with the wrong sale, and comes back with it.
+    await page.locator('.new-sale .prod.chosen:not(.out)').waitFor({ state: 'attached' });
     expect(await page.locator('#saleNotes').inputValue()).toBe('For the wedding');
     expect(await page.locator('#saleReceived').inputValue()).toBe('20.00');
     await page.locator('.rate-in').fill('120');
