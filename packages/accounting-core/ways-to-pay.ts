@@ -2,7 +2,7 @@ import { AccountCode } from './chart.ts';
 
 /**
  * The ways in which money changes hands, each with the account of the chart under which all accounts for it stand. For a further one
- * the compiler names what else needs a word.
+ * the compiler names what else needs a word. The server takes whatever isn't cash for the bank, and tells it apart by its account.
  */
 export const MONEY_HEADS = { cash: AccountCode.Cash, bank: AccountCode.Bank } as const;
 

@@ -99,6 +99,11 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 40, name: 'what_was_paid_for_goods_from_its_index', sql: goodsBought },
   { version: 41, name: 'sums_by_party', sql: partySums, fill: countPartySums },
   { version: 42, name: 'stock_on_hand', sql: stockSums, fill: countStock },
+  {
+    version: 43,
+    name: 'payment_terms_of_parties',
+    sql: 'ALTER TABLE parties ADD COLUMN payment_terms_days INTEGER',
+  },
 ];
 
 /** The schema version that this release reads and writes. */

@@ -4,8 +4,17 @@ export const LONGEST_TEXT = 10_000;
 /** The most characters that the name of goods, a customer or a supplier may have, wherever it is typed, imported or sent. */
 export const LONGEST_NAME = 200;
 
-/** The most characters of an instruction, typed or said. People read it in three sentences: search for "8,000 characters". */
+/** The most characters of an instruction, typed or said. */
 export const LONGEST_INSTRUCTION = 8_000;
+
+/**
+ * A sentence in which people read a limit stands as it is translated. `satisfies Naming<typeof THE_LIMIT>` holds it to the number, so
+ * that the compiler names all of them once there is another one.
+ */
+export type Naming<Limit extends number> = `${string} ${Written<Limit>} ${string}`;
+type Written<Limit extends number> = `${Limit}` extends `${infer Thousands}000`
+  ? `${Thousands},000`
+  : `${Limit}` | (Limit extends 8 ? 'eight' : never);
 
 /** Where the books take fewer, by the names under which devices send them. Codes aren't here: a shorter one means another thing. */
 const SHORTER: Readonly<Record<string, number>> = {

@@ -6,6 +6,7 @@ import { typedNumber } from '../services/exact-input.ts';
 import { type Advance, type AdvanceOwner, confirmAdvance } from '../services/parties/advance-contract.ts';
 import { type HeldRecord, newRequestId, openHeldForm } from '../services/reviews/held-form.ts';
 import { pageMoney } from '../shared/money.ts';
+import { type SaysReason, SHORTEST_REASON } from '../shared/written-reasons.ts';
 import { anyPlace } from './page.ts';
 
 /** What a payment has left, as the person saw it. */
@@ -114,7 +115,7 @@ export function openRelease({ owner, advance, record, payment, amountOf, review 
         if (!id) throw new WrongField('allocation', 'Choose a bill');
         const reason = String(fields.get('reason') ?? '').trim();
         if (reason.length < SHORTEST_REASON) {
-          throw new WrongField('reason', 'Explain the correction in 8 to 1,000 characters');
+          throw new WrongField('reason', NO_REASON);
         }
         const path = `/payments/${encodeURIComponent(paymentId)}/allocations/${encodeURIComponent(id)}/release`;
         return { path, body: { id: newRequestId(), reason } };
@@ -126,7 +127,7 @@ export function openRelease({ owner, advance, record, payment, amountOf, review 
   );
 }
 
-const SHORTEST_REASON = 8;
+const NO_REASON = 'Explain the correction in 8 to 1,000 characters' satisfies SaysReason;
 const OFFLINE = 'Connect and sign in before changing an advance';
 const UNCONFIRMED = 'The server gave no clear answer';
 

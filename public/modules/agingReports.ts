@@ -11,6 +11,7 @@ import { html, icons, safeHtml } from '../core.ts';
 import { refuse } from '../services/answers/answer-reading.ts';
 import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { BALANCE_WORDS } from '../shared/owed.ts';
 import { AGING, type AgingKind, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';
@@ -30,8 +31,8 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
   ];
 
   const host = part(root, '[data-aging]');
-  const { load } = ownStatement(page, host, async ({ get }) => {
-    host.innerHTML = html`<p role="status">${inMarkup('Loading…')}</p>`;
+  const { load, renew } = ownStatement(page, host, async ({ get, isRenewal }) => {
+    if (!isRenewal) host.innerHTML = html`<p role="status">${inMarkup('Loading…')}</p>`;
     const [kind, day] = [kindField.value, dayField.value];
     if (!isAgingKind(kind) || financialDate(day) !== day) refuse('Choose a report and a day.');
     const answer = await get(`/reports/${kind}-aging?as_of_date=${encodeURIComponent(day)}`);
@@ -43,6 +44,7 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
   for (const field of [kindField, dayField]) field.addEventListener('change', load);
   part(root, '#agingRefresh').addEventListener('click', load);
   await load();
+  keepFresh(page, renew);
 }, fromServer);
 
 function drawParties(

@@ -15,6 +15,7 @@ import { addCalendarDays } from '../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { keepForm, tellUnfinished } from '../services/reviews/kept-form.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
+import { keepsBooks } from '../shared/roles.ts';
 import look from '../styles/statement-notes.css';
 import { type Checklist, type ListedNote, readChecklist, readHistory } from './statement-notes/checklist.ts';
 import { openDesignations } from './statement-notes/designations.ts';
@@ -23,7 +24,6 @@ import { exportJournals, printStatements } from './statement-notes/outputs.ts';
 import { keyOfWording } from './statement-notes/wording-key.ts';
 
 const PATH = '/reports/statement-notes';
-const WRITERS = ['owner', 'admin', 'manager', 'accountant'];
 
 const PERIODS = [
   ['from', 'This period starts'],
@@ -51,7 +51,7 @@ export const statementNotesPage = definePage(async (page) => {
     part(root, '[data-status]'),
   ];
   const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
-  const mayWrite = WRITERS.includes(roleOf());
+  const mayWrite = keepsBooks(roleOf());
   /** The period that is shown, whatever stands in the fields by now. */
   let shown: { readonly from: string; readonly to: string; readonly query: string } | undefined;
   let notes: readonly ListedNote[] = [];

@@ -1,10 +1,10 @@
 import { isRecord } from '../../packages/shared/record.ts';
+import type { Buyer } from './papers/buyer-lines.ts';
 
-export interface NamedCustomer {
+type Contact = Record<keyof Buyer | 'customer_phone', string | null>;
+
+export interface NamedCustomer extends Contact {
   customer_name: string;
-  customer_phone: string | null;
-  customer_address: string | null;
-  customer_tax_number: string | null;
 }
 
 /** Names the customer of a saved sale before it is printed or shared. A walk-in sale comes back as it is. */
@@ -31,8 +31,12 @@ export async function savedSaleCustomer<Sale extends { customer_id?: string | nu
   ) {
     throw new Error('Customer identity is unavailable');
   }
-  const contact = { customer_phone: phone, customer_address: address, customer_tax_number: taxNumber };
-  return { ...sale, customer_name: name, ...(contact as Omit<NamedCustomer, 'customer_name'>) };
+  const contact: Record<keyof Contact, unknown> = {
+    customer_phone: phone,
+    customer_address: address,
+    customer_tax_number: taxNumber,
+  };
+  return { ...sale, customer_name: name, ...(contact as Contact) };
 }
 
 function isTextOrNull(value: unknown): value is string | null {

@@ -12,6 +12,7 @@ import type { ItemCategory, StockItem } from '../shared/shell-records.ts';
 import { readValuedItem, type ValuedItem } from '../shared/stock-lines.ts';
 import { COSTS_WAIT, costsWait } from './reports/costs-waiting.ts';
 import { categoryMarkup } from './stock/category-name.ts';
+import { LOW } from './till/goods-tile.ts';
 import { NO_FIGURE } from './till/shell-pos/values.ts';
 import { documentMoney } from './values/shell-document-money.ts';
 
@@ -55,8 +56,6 @@ declare global {
   var DodevaVhellStock: StockRegister | undefined;
 }
 
-/** Five units. */
-const LOW = 50_000n;
 const { compare: compareNames } = new Intl.Collator();
 
 export const installStock = () => publish('DodevaVhellStock', { render });

@@ -11,6 +11,9 @@ export interface SealedValue<Data = string> {
   data: Data;
 }
 
+/** So many characters a PIN has at least. */
+export const MIN_PIN = 6;
+
 export type Bytes = Uint8Array<ArrayBuffer>;
 
 /** Sealed bytes, which the indexed store holds as they are. */
@@ -134,8 +137,7 @@ export interface BookLock {
   locked(): boolean;
   /** Calls back on every change, just before `zarlen:book-lock` is sent; the returned function ends it. */
   onChange(listener: (status: BookLockStatus) => void): () => void;
-  /** The shortest PIN that is taken. */
-  readonly MIN_PIN: number;
+  readonly MIN_PIN: typeof MIN_PIN;
 }
 
 declare global {

@@ -1,5 +1,9 @@
-/** The most rows of a list that is imported. People read it in three sentences: search for "5,000 rows". */
+import type { Naming } from '../../packages/shared/text-lengths.ts';
+
+/** The most rows of a list that is imported. */
 export const MOST_IMPORTED = 5_000;
+/** A sentence that says so. */
+export type SaysMost = Naming<typeof MOST_IMPORTED>;
 
 /** A row of a CSV file that knows its place there, for messages that lead a person to it. */
 export interface CsvRecord {

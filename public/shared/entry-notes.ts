@@ -14,6 +14,7 @@ export const ENTRY_NOTES = [
   'Taken back after it was counted',
   'Came back damaged: {number}',
   'Paid after it was written off',
+  'Had been written off',
   'Reversal of {reference}',
   'Opening balance',
   'Opening balance of {name}',

@@ -1,10 +1,12 @@
+import type { Country } from '../../packages/shared/countries.ts';
+
 /** The days on which a business may end its year, as people choose them. */
 export const YEAR_ENDS = {
   '30 June': '06-30',
   '31 December': '12-31',
   '31 March': '03-31',
   '30 September': '09-30',
-} as const;
+} as const satisfies Readonly<Record<Country['yearEnd'], string> & Record<string, string>>;
 
 /** What a fiscal period is to these rules, wherever its record comes from. */
 export interface Span {

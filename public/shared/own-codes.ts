@@ -103,3 +103,7 @@ export function itemWithZeros<Item>(
   }
   return undefined;
 }
+
+/** Whether a list says what the book holds, but for the zeros or the plus before it, which a spreadsheet has left out. */
+export const lostZeros = (written: string, held: unknown): boolean =>
+  /^\d+$/.test(written) && new RegExp(`^\\+?0*${written}$`).test(String(held ?? ''));

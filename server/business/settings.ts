@@ -1,5 +1,5 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
-import { countryOf } from '../../packages/shared/countries.ts';
+import { COUNTRIES, countryOf } from '../../packages/shared/countries.ts';
 import type { YEAR_ENDS } from '../../public/shared/fiscal-periods.ts';
 import { Misfit } from '../http/read.ts';
 import { zoneOfCountry } from '../http/read-place.ts';
@@ -36,7 +36,7 @@ export function storedSetting(book: SqliteLike, name: string): string | undefine
 /** When the year ends. Books for which nobody chose that have ended it with June or December ever since, and go on so. */
 export function yearEndOf({ book, countryCode }: Tenant): keyof typeof YEAR_ENDS {
   const chosen = storedSetting(book, 'fiscal_year_end') as keyof typeof YEAR_ENDS | undefined;
-  return chosen ?? (countryOf(countryCode).yearEnd === '30 June' ? '30 June' : '31 December');
+  return chosen ?? (countryOf(countryCode) === COUNTRIES.PK ? '30 June' : '31 December');
 }
 
 /** The whole record. */

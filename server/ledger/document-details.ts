@@ -13,3 +13,7 @@ export function readDetails<Details>({ book }: Pick<LedgerCall, 'book'>, id: str
   const row = book.get('SELECT details FROM server_document_details WHERE id = ?', [id]);
   return row ? (JSON.parse(String(row.details)) as Partial<Details>) : {};
 }
+
+/** The document in whose place this one was entered, if there is one. */
+export const replacedWith = (call: Pick<LedgerCall, 'book'>, id: string): string | undefined =>
+  readDetails<{ readonly replaces: string }>(call, id).replaces;

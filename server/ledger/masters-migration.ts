@@ -82,6 +82,14 @@ export const otherTaxRates: Migration = {
     ALTER TABLE server_products RENAME COLUMN taxed TO tax_class;`,
 };
 
+/** Devices have the payment terms, too, in the engine's table. */
+export const partyTerms: Migration = {
+  id: '2027-01-02 terms of parties',
+  sql: `
+    UPDATE parties SET payment_terms_days = (SELECT payment_terms_days FROM server_parties WHERE id = parties.id);
+    ALTER TABLE server_parties DROP COLUMN payment_terms_days;`,
+};
+
 /** The group under which reports list an account. */
 export const accountGroups: Migration = {
   id: '2026-12-27 account groups',

@@ -38,7 +38,7 @@ const MASTERS = {
   party: {
     table: 'parties',
     stamps: 'parties',
-    more: { table: 'server_parties', columns: ['notes', 'payment_terms_days'] },
+    more: { table: 'server_parties', columns: ['notes'] },
     personal: CONTACTS,
   },
   product: {

@@ -17,11 +17,7 @@ import { withRevision } from './versions.ts';
 
 export type PartyType = 'customer' | 'supplier';
 
-const PARTY = {
-  columns: 'r.*, s.payment_terms_days',
-  join: 'LEFT JOIN server_parties s ON s.id = r.id',
-  search: ['r.display_name', 'r.phone', 'r.email'],
-};
+const SEARCHED = ['r.display_name', 'r.phone', 'r.email'];
 const LIVE = "r.archived_at IS NULL AND r.sync_state <> 'deleted'";
 
 /** Customers and suppliers, those in use. The balance is what is owed: by a customer, or to a supplier. */
@@ -31,7 +27,7 @@ function partiesOf(type: PartyType) {
   return listOf(
     'parties',
     {
-      ...PARTY,
+      search: SEARCHED,
       where: `r.party_type = '${type}' AND ${LIVE}`,
       order: 'r.display_name COLLATE NOCASE, r.id',
     },
@@ -49,7 +45,7 @@ function partiesOf(type: PartyType) {
 export const PARTIES = listOf(
   'parties',
   {
-    ...PARTY,
+    search: SEARCHED,
     where: LIVE,
     order: 'r.party_type, r.display_name COLLATE NOCASE, r.id',
     filters: { partyType: [oneOf('customer', 'supplier'), 'r.party_type = ?'] },
@@ -239,10 +235,10 @@ export const allParties = (
   { book, tenant }: LedgerCall,
   type: PartyType,
   [only, ...values]: Condition = ['true'],
-  columns = PARTY.columns,
+  columns = 'r.*',
 ): SqlRow[] =>
   book.all(
-    `SELECT ${columns} FROM parties r ${PARTY.join}
+    `SELECT ${columns} FROM parties r
      WHERE r.tenant_id = ? AND r.party_type = ? AND r.sync_state <> 'deleted' AND (${only})
      ORDER BY r.display_name COLLATE NOCASE, r.id`,
     [tenant.id, type, ...values],

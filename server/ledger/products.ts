@@ -25,10 +25,10 @@ import { deliveredGoods, goodsSetAside, hasMoved, mainPlace, type OnHand, stockO
 import { isUnregistered } from './tax/tax-locations.ts';
 
 /** The products that run low. Without a minimum, only what ran out does: goods that were never here would bury it. */
-const LOW = `SELECT p.id FROM products p LEFT JOIN (
-    SELECT product_id, SUM(qty_delta_scaled) AS held, MAX(qty_delta_scaled) AS came FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
-  ) m ON m.product_id = p.id WHERE COALESCE(m.held, 0) <= COALESCE(p.reorder_level_scaled, 0)
-  AND (m.came > 0 OR p.reorder_level_scaled > 0)`;
+const LOW = `SELECT p.id FROM products p
+  WHERE COALESCE((SELECT SUM(qty_scaled) FROM stock_sums WHERE product_id = p.id), 0) <= COALESCE(p.reorder_level_scaled, 0)
+  AND (p.reorder_level_scaled > 0 OR EXISTS (SELECT 1 FROM stock_movements WHERE product_id = p.id AND qty_delta_scaled > 0
+    AND NOT (server_moment = 0 AND source_type IN ('purchase', 'sale'))))`;
 
 /** The stock of more than so many is quicker counted for all at once. */
 const FEW = 100;

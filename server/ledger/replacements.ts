@@ -13,7 +13,7 @@ import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { openDayFrom } from './accounts/periods.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
-import { keepDetails, readDetails } from './document-details.ts';
+import { keepDetails, readDetails, replacedWith } from './document-details.ts';
 import type { Posted } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { applyPart } from './money/payments.ts';
@@ -109,6 +109,7 @@ export function postInstead(call: LedgerCall, kind: Kind, right: Right, post: ()
     keepDetails(call, replaces.id, { replaced_by: id });
     if ('session' in call) recordChange(call as Call, { entity: kind, id: replaces.id, action: 'reverse' });
   };
+  keepDetails(call, id, { replaces: replaces.id });
   const at = momentOf(call, kind, replaces.id, wrong, right.day ?? call.today);
   if (at !== undefined) tellMoment(call.book, id, at);
   const paid = isTrade(kind) ? paidSince(call, kind, replaces) : [];
@@ -131,6 +132,12 @@ function keepPapers(call: LedgerCall, { from, to }: { readonly from: string; rea
 function rightOne(call: LedgerCall, id: string): string {
   const { replaced_by: right } = readDetails<{ readonly replaced_by: string }>(call, id);
   return right ? rightOne(call, right) : id;
+}
+
+/** The one that was entered wrongly first, where one took the place of another. */
+function firstOne(call: LedgerCall, id: string): string {
+  const wrong = replacedWith(call, id);
+  return wrong ? firstOne(call, wrong) : id;
 }
 
 /** By which number people find what took a document's place. */
@@ -179,7 +186,9 @@ function momentOf(call: LedgerCall, kind: Kind, id: string, wrong: Found, day: s
     [kind, id],
   );
   if (moved?.at == null) return undefined;
-  const { date: wrongDay, entered } = wrong;
+  const { date: wrongDay } = wrong;
+  // Who corrects it once more may name its first day again.
+  const entered = findEntered(call, firstOne(call, id))?.entered ?? wrong.entered;
   if (wrongDay !== day && businessDay(new Date(entered), call.tenant.timezone) === day) return entered * 1000;
   return [openDayFrom(call, wrongDay), reversalDay(call, wrongDay)].includes(day) ? Number(moved.at) : undefined;
 }
@@ -206,8 +215,16 @@ function paidSince({ book }: LedgerCall, kind: Trade, { id, payments }: Replaced
     .filter(({ paymentId }) => !payments.includes(paymentId));
 }
 
-/** What is more than due stays on the party's account. */
+/**
+ * What is more than due stays on the party's account. Money that came for the wrong one by its name came for this: whoever takes this back
+ * is told of it.
+ */
 function payWith(call: LedgerCall, kind: Trade, id: string, { paymentId, amountMinor }: Paid): void {
+  const named = `$.${kind}Id`;
+  call.book.run(
+    'UPDATE payments SET request_intent = json_set(request_intent, ?1, ?2) WHERE id = ?3 AND request_intent ->> ?1 IS NOT NULL',
+    [named, id, paymentId],
+  );
   const { totalMinor, paidMinor } = findPayable(call, kind, id);
   const part = Math.min(amountMinor, totalMinor - paidMinor);
   if (part > 0) applyPart(call, paymentId, { id: uuidv7(), kind, documentId: id, amountMinor: part });

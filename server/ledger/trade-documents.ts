@@ -7,6 +7,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { BillLine } from '../../public/services/bill-values.ts';
 import type { InvoiceLine } from '../../public/services/invoice-values.ts';
+import type { Buyer } from '../../public/services/papers/buyer-lines.ts';
 import { worksAtCounter } from '../../public/shared/roles.ts';
 import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -347,7 +348,7 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
   const buyer = kind === 'invoice' && document.partyId ? findMaster(call, 'party', document.partyId) : undefined;
   return {
     ...tellSummary(call, kind, document),
-    ...(buyer && { customer_address: buyer.address, customer_tax_number: buyer.tax_number }),
+    ...(buyer && ({ customer_address: buyer.address, customer_tax_number: buyer.tax_number } satisfies ReadAs<Buyer>)),
     revision: document.revision,
     posted_entry_id: entriesOf(call, kind, id)[0] ?? null,
     lines: document.content.lines.map(

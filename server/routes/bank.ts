@@ -1,5 +1,6 @@
 import { DATE_FORMATS } from '../../public/shared/statement-dates.ts';
-import { day, digits, flag, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
+import { SHORTEST_EXPLANATION } from '../../public/shared/written-reasons.ts';
+import { day, digits, flag, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, del, get, LISTS, post, type Reader } from '../http/route.ts';
 import { bankingMigration } from '../ledger/banking/banking-migration.ts';
@@ -31,11 +32,7 @@ const statement = record({
   expected_net_minor: optional(minor),
 });
 
-const reason: Reader<string> = (value) => {
-  const written = text(500)(value).trim();
-  if (written.length < 10) throw new Misfit('must have at least 10 characters');
-  return written;
-};
+const reason: Reader<string> = (value) => text(500, { min: SHORTEST_EXPLANATION })(value).trim();
 
 const matches = record({
   reason,

@@ -1,3 +1,4 @@
+import { SHORTEST_BASIS } from '../../public/shared/written-reasons.ts';
 import { checkAccess } from '../business/access.ts';
 import { day, digits, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -12,11 +13,7 @@ import { consolidate, listPapers, readPaper, savePaper } from '../ledger/consoli
 export const migrations = [consolidationMigration];
 
 /** Why something is as it is, in a sentence. */
-const basis: Reader<string> = (value) => {
-  const written = text(2000)(value);
-  if (written.trim().length < 20) throw new Misfit('must have at least 20 characters');
-  return written;
-};
+const basis = text(2000, { min: SHORTEST_BASIS });
 const title = text(200, { min: 1 });
 const code = text(60, { min: 1 });
 const digest: Reader<string> = (value) => {

@@ -1,3 +1,4 @@
+import { SHORTEST_REASON } from '../../public/shared/written-reasons.ts';
 import { countAsked } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { needPermission } from '../business/roles.ts';
@@ -64,7 +65,7 @@ export default defineRoutes(
   post('/fiscal-periods/:id/close', (call) => close(call, call.params.id, 'closed')),
   post('/fiscal-periods/:id/lock', (call) => close(call, call.params.id, 'locked')),
 
-  post('/fiscal-periods/:id/reopen', { body: record({ reason: text(500, { min: 8 }) }) }, (call) => {
+  post('/fiscal-periods/:id/reopen', { body: record({ reason: text(500, { min: SHORTEST_REASON }) }) }, (call) => {
     const { id } = call.params;
     needPermission(call.role, 'period.reopen', 'Your role may not reopen a period.');
     reopenPeriod(call, id);

@@ -27,7 +27,9 @@ import {
   tellParty,
   tellProfile,
 } from '../ledger/parties.ts';
+import { OF_RECORD } from '../ledger/sync/told.ts';
 import { needLatest } from '../ledger/versions.ts';
+import type { Migration } from '../store/migrations.ts';
 
 /** Who a business sells to and buys from. */
 
@@ -63,6 +65,20 @@ const likeness = record({
   phone: optional(text(40)),
   exclude_id: optional(id),
 });
+
+/** Devices learn the terms that were agreed on before they had them. They hear of it as of any other change. */
+export const migrations: readonly Migration[] = [
+  {
+    id: '2027-01-02 terms told to devices',
+    sql: `
+      INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
+        SELECT told.kind, 'UPDATE', told.entity_id, lower(hex(randomblob(4))), (SELECT hlc FROM server_feed ORDER BY seq DESC LIMIT 1),
+          json_set(told.payload, '$.payment_terms_days', agreed.payment_terms_days), strftime('%Y-%m-%dT%H:%M:%fZ')
+        FROM parties agreed JOIN server_feed told ON told.seq =
+          (SELECT MAX(seq) FROM server_feed WHERE ${OF_RECORD} = 'party' AND entity_id = agreed.id)
+        WHERE agreed.payment_terms_days IS NOT NULL AND told.operation <> 'DELETE'`,
+  },
+];
 
 /** The routes of customers or suppliers; the screens know them apart by the path. */
 const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [

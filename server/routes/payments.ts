@@ -16,6 +16,7 @@ import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { refundFromAdvance } from '../ledger/money/party-adjustments.ts';
 import {
   applyAdvance,
+  originOf,
   PAYMENTS,
   paidAhead,
   partsOf,
@@ -24,7 +25,7 @@ import {
   releaseAllocation,
 } from '../ledger/money/payments.ts';
 import { postPayment } from '../ledger/money/post-payment.ts';
-import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
+import { type AllocatedPayment, openDocuments, postAllocatedPayment, SETTLEMENT } from '../ledger/money/settlements.ts';
 import { unpaidExpenses } from '../ledger/money/unpaid-expenses.ts';
 import { payForAnother } from '../ledger/money/wrong-party.ts';
 import { partyBalances, readParty } from '../ledger/parties.ts';
@@ -85,7 +86,9 @@ const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplie
       rows: page.rows.map((row) => ({
         ...row,
         is_paid_ahead: isPaidAhead(String(row.id)),
-        is_applied: partsOf(call, String(row.id)).length > 0,
+        is_applied:
+          partsOf(call, String(row.id)).length > 0 &&
+          !(row.method === SETTLEMENT && originOf(call, String(row.id), partyId)),
       })),
     };
   });

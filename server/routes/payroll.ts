@@ -1,6 +1,7 @@
 import { AccountCode } from '../../packages/accounting-core/chart.ts';
 import { WAYS_TO_PAY } from '../../packages/accounting-core/ways-to-pay.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { SHORTEST_REASON } from '../../public/shared/written-reasons.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -70,7 +71,7 @@ const remittance = record({
 
 const batch = record({ payment_date: day, bank_account_id: id, external_reference: optional(text(120)) });
 
-const reason = text(500, { min: 8 });
+const reason = text(500, { min: SHORTEST_REASON });
 
 export default defineRoutes(
   // Payroll is on as long as its module is; without it nobody comes here.

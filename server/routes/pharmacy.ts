@@ -1,3 +1,4 @@
+import { SHORTEST_BASIS } from '../../public/shared/written-reasons.ts';
 import { type AuditEntry, recordChange } from '../business/audit.ts';
 import { day, flag, id, Misfit, oneOf, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -25,7 +26,7 @@ const digest: Reader<string> = (value) => {
   if (!/^[\da-f]{64}$/i.test(String(value))) throw new Misfit('must be a SHA-256 of 64 characters');
   return String(value);
 };
-const reason = words(2000, 20);
+const reason = words(2000, SHORTEST_BASIS);
 
 const review = { id, country_code: text(2, { min: 2 }), effective_from: day, valid_until: day };
 
@@ -38,7 +39,7 @@ const countryReviewBody = record({
   source_reference: words(2000),
   evidence_sha256: digest,
   reviewer_reference: words(),
-  notes: words(4000, 20),
+  notes: words(4000, SHORTEST_BASIS),
 });
 
 const dispenserBody = record({

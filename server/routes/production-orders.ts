@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { SHORTEST_REASON } from '../../public/shared/written-reasons.ts';
 import { day, flag, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
@@ -83,7 +84,7 @@ const closing = record({ id: optional(id), spoilt_qty: optional(exact(4)) });
 
 const reversal = record({
   id: optional(id),
-  reason: text(500, { min: 8 }),
+  reason: text(500, { min: SHORTEST_REASON }),
   expected_reversal_date: optional(day),
 });
 

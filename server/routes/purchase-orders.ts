@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { SHORTEST_REASON } from '../../public/shared/written-reasons.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, emptyOr, id, list, oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post, type Reader } from '../http/route.ts';
@@ -94,7 +95,7 @@ export default defineRoutes(
     return { ...readOrder(call, orderId), replayed };
   }),
 
-  post('/purchase-orders/:id/cancel', { body: record({ reason: text(2000, { min: 8 }) }) }, (call) => {
+  post('/purchase-orders/:id/cancel', { body: record({ reason: text(2000, { min: SHORTEST_REASON }) }) }, (call) => {
     cancelOrder(call, call.params.id, call.body.reason.trim());
     recordChange(call, { entity: 'purchase_order', id: call.params.id, action: 'update' });
     return readOrder(call, call.params.id);

@@ -3,7 +3,7 @@ import { checkAccess } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, list, optional, record, text } from '../http/read.ts';
-import { refuse } from '../http/refusal.ts';
+import { Refusal, refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
@@ -14,12 +14,13 @@ import { warnOfSameBill, warnOfSameGoods } from '../ledger/money/double-recordin
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
-import { mayReplace, needReversible } from '../ledger/replacements.ts';
+import { mayReplace, needReversible, standsAlone } from '../ledger/replacements.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { keepingCounts } from '../ledger/stock/counted-since.ts';
 import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { needBrought } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
+import type { Voided } from '../ledger/voids.ts';
 
 /** What was bought from suppliers and is here already. */
 
@@ -94,15 +95,25 @@ export default defineRoutes(
 
 type ReversalCall = Call & { readonly params: { readonly id: string }; readonly body: ReturnType<typeof reversal> };
 
+/** What came as a lot or on an order can't be entered rightly from here. */
+const GONE_AND_NOT_REPLACED =
+  'Some of these goods are gone already. If too many were entered, return the others to the supplier.';
+
 function reversePurchase(call: ReversalCall) {
   const { body } = call;
   const { id: purchaseId } = call.params;
   const { id: reversalId, reason: memo, with_payments: withPayments, expected_payments: seenPayments } = body;
   const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
   needReversalDay(reversalDay(call, day), body.expected_reversal_date);
-  const voided = keepingCounts(call, () =>
-    reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments }),
-  );
+  const takeBack = () => reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments });
+  let voided: Voided;
+  try {
+    voided = keepingCounts(call, takeBack);
+  } catch (error) {
+    const isGone = error instanceof Refusal && error.code === 'INSUFFICIENT_STOCK';
+    if (!isGone || standsAlone(call, 'purchase', purchaseId)) throw error;
+    refuse(error.status, error.code, GONE_AND_NOT_REPLACED);
+  }
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;
 }

@@ -56,7 +56,7 @@ export default defineRoutes(
   ),
   post(
     '/purchase-returns',
-    { body: record({ ...goods, purchase_id: id }) },
+    { body: record({ ...goods, purchase_id: id, warehouse_id: optional(id) }) },
     correction('/purchase-returns', (call) =>
       returnGoods(call, { kind: 'purchase', id: call.body.purchase_id }, call.body),
     ),
@@ -65,7 +65,8 @@ export default defineRoutes(
   reversalOf('/purchase-returns/:id/reverse'),
 );
 
-type Goods = ReturnType<ReturnType<typeof record<typeof goods>>> & Partial<ReturnType<typeof fromCustomer>>;
+type Goods = ReturnType<ReturnType<typeof record<typeof goods>>> &
+  Partial<ReturnType<typeof fromCustomer>> & { readonly warehouse_id?: string | undefined };
 
 function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
   const { id: returnId = uuidv7(), return_date: date = call.today, reason, items } = body;
@@ -79,6 +80,7 @@ function returnGoods(call: Call, source: GoodsReturn['source'], body: Goods) {
     reason,
     paidFrom: cash_account_id ? moneySource(call, { cash_account_id }) : undefined,
     isSpoilt,
+    placeId: body.warehouse_id,
     keepsCount,
     enteredAt: momentEntered(call),
     items: items.map(({ product_id, qty }) => ({ productId: product_id, qty })),

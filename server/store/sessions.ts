@@ -48,7 +48,9 @@ export interface Sessions {
   proved(session: Session, now: Date, step: number | undefined): void;
 }
 
-const IDLE_MS = 30 * 86_400_000;
+/** A device that isn't used for so long is signed out. */
+export const SIGNED_IN_DAYS = 30;
+const IDLE_MS = SIGNED_IN_DAYS * 86_400_000;
 const USE_NOTED_EVERY_MS = 60_000;
 
 export const sessionsMigration: Migration = {

@@ -24,7 +24,8 @@ const LIMITS = {
 
 const WINDOW_MS = 15 * 60_000;
 /** How long an address stays known after somebody signed in there: guesses at other accounts from it can't shut them out. */
-const KNOWN_MS = 90 * 86_400_000;
+export const KNOWN_DAYS = 90;
+const KNOWN_MS = KNOWN_DAYS * 86_400_000;
 
 /** In place of an account, where it doesn't matter whose it is. */
 const ANYBODY = '';

@@ -14,7 +14,7 @@ import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budg
 import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
 import { goodsTextsMigration } from '../ledger/goods-texts.ts';
 import { importedEntriesMigration } from '../ledger/imports/journal.ts';
-import { accountGroups, mastersMigration, otherTaxRates } from '../ledger/masters-migration.ts';
+import { accountGroups, mastersMigration, otherTaxRates, partyTerms } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes, refusalQuestions } from '../ledger/migration.ts';
 import { namedEndsMigration } from '../ledger/named-ends.ts';
 import { statesOfOldBooks } from '../ledger/stock/old-books.ts';
@@ -132,6 +132,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   mastersMigration,
   accountGroups,
   otherTaxRates,
+  partyTerms,
   moneyUnderParents,
   budgetsMigration,
   accountMonthsMigration,

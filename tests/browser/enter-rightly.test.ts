@@ -35,6 +35,8 @@ test.for(VIEWS)(
     await page.getByRole('button', { name: 'Enter it rightly' }).click();
     await page.getByText(`In place of ${sold.invoice_no}`).waitFor();
     await page.locator('.new-sale [data-line]').waitFor();
+    // All that was there went with the wrong sale, and comes back with it.
+    await page.locator('.new-sale .prod.chosen:not(.out)').waitFor({ state: 'attached' });
     expect(await page.locator('#saleNotes').inputValue()).toBe('For the wedding');
     expect(await page.locator('#saleReceived').inputValue()).toBe('20.00');
     await page.locator('.rate-in').fill('120');
@@ -84,10 +86,23 @@ test('a walk-in sale with two prices and a discount on one of them is entered ri
   ];
   const { id } = await owner.post('/sales', { items, payment_method: 'cash' });
   const page = await shop.open({ path: `/app.html#/sales/new?replaces=${id}` });
-  await page.locator('#tTotal', { hasText: '30.00' }).waitFor();
+  const total = page.locator('#tTotal', { hasText: '30.00' });
+  await total.waitFor();
+  // Who gives it up and opens it again has it as it was sold.
+  await page.locator('.rate-in').first().fill('99');
+  await page.locator('#side [data-go="dashboard"]').dispatchEvent('click');
+  await page.getByRole('button', { name: 'Discard', exact: true }).click();
+  await page.locator('#p-dashboard.on').waitFor();
+  await page.goBack();
+  await total.waitFor();
   await page.locator('.rate-in').first().fill('120');
   await page.locator('#saveSale').click();
   await page.getByRole('heading', { name: 'Successfully posted' }).waitFor();
+  // Whoever goes on from there isn't brought back to the next invoice.
+  await page.evaluate(() => {
+    location.hash = '#/purchases';
+  });
+  await page.getByRole('button', { name: 'New Purchase', exact: true }).waitFor();
   // Beside the 20 and the 120 of the sale before.
   expect(await balances(owner, '1000', '4000')).toEqual(['266.00', '-366.00']);
 });

@@ -10,6 +10,7 @@ async function openTrade({ owner }: Shop) {
   const items = [{ product_id: rice, qty: '2', unit_price: '150' }];
   await owner.post('/sales', { customer_id: ali, payment_method: 'credit', items });
   await owner.post('/payments', { party_id: zahid, amount: '75' });
+  return { ali };
 }
 
 async function goTo(page: Page, address: string) {
@@ -79,7 +80,7 @@ test('each statement opens from the menu as itself, and follows the books and th
 });
 
 test('an asset is worn down month by month and disposed of, and customers age as the ledger says', async ({ shop }) => {
-  await openTrade(shop);
+  const { ali } = await openTrade(shop);
   await shop.owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const page = await shop.open();
   await openByMenu(page, 'assetsregister');
@@ -107,6 +108,8 @@ test('an asset is worn down month by month and disposed of, and customers age as
 
   await goTo(page, '#/aging-reports');
   await page.locator('.page.on .stmt-subtotal').getByText('225.00').first().waitFor();
+  await shop.owner.post('/payments', { party_id: ali, amount: '25' });
+  await page.locator('.page.on .stmt-subtotal').getByText('200.00').first().waitFor();
   await page.locator('.page.on #agingDay').fill('2020-01-01');
   await page.getByText('No outstanding charges at this closing date.').waitFor();
 });

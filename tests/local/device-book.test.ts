@@ -156,7 +156,7 @@ test('what a new release changes in a book is stored behind its opening, not wit
   const changes = async () => Object.keys(await stored()).filter((key) => /,\d+$/.test(key)).length;
   const book = await openSealed();
   const isNewest = 'version = (SELECT MAX(version) FROM local_schema_version)';
-  book.exec(`DROP INDEX idx_sm_bought; DELETE FROM local_schema_version WHERE ${isNewest}`);
+  book.exec(`ALTER TABLE parties DROP COLUMN payment_terms_days; DELETE FROM local_schema_version WHERE ${isNewest}`);
   await session().release();
   const before = await changes();
   await reopen();

@@ -287,6 +287,18 @@ test('goods whose codes lost their zeros in a spreadsheet are known again by the
   ]);
 });
 
+test('an exported list that a spreadsheet has saved changes nothing', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/customers', { name: 'Ali', phone: '+923001234567', tax_number: '0012345' });
+  const people = [{ id, name: 'Ali', phone: '923001234567', tax_number: '12345' }];
+  expect(counted(await owner.post('/import/customers', { rows: people }))).toEqual([0, 0, 1, 0]);
+  const tea = { name: 'Tea', sku: 'TEA', barcode: '012345678905', selling_price: '50.00', purchase_price: '40.00' };
+  await owner.post('/products', tea);
+  // What the list shows of every item, whether somebody has entered it or not.
+  const goods = [{ ...tea, barcode: '12345678905', unit: 'pcs', min_stock: '0' }];
+  expect(counted(await owner.post('/products/bulk-import', { products: goods }))).toEqual([0, 0, 1, 0]);
+});
+
 test('a second list brings the prices that the first one lacked, and changes none that is set', async ({ server }) => {
   const owner = await server.signUp();
   const bring = (purchase_price: string, selling_price: string, opening_qty = '0') => {

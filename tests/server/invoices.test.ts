@@ -20,6 +20,7 @@ import {
   readInvoiceList,
 } from '../../public/services/invoice-values.ts';
 import { type Answer, test } from './harness.ts';
+import { openShop } from './ledger/device.ts';
 import { balances, proved } from './proved.ts';
 
 const day = '2026-03-10';
@@ -172,4 +173,18 @@ test('money that names no document settles invoices and bills too, once nothing 
   expect(readInvoiceList(await owner.get('/invoices'))).toMatchObject(
     [{ due_date: '2026-03-01' }, { due_date: day }].reverse(),
   );
+});
+
+test('money that names no document pays the oldest one first, be it an invoice or a sale', async ({ server }) => {
+  const owner = await server.signUp();
+  const { till, sale, buyer } = await openShop(owner);
+  const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4900');
+  const items = [{ description: 'Repair', quantity: '1', unit_price: '100', account_id }];
+  const { id } = await owner.post('/invoices', { party_id: buyer, issue_date: '2026-03-01', items });
+  await owner.post(`/invoices/${id}/post`);
+  const sold = sale('1');
+  await till.do(['sale', sold]);
+  await owner.post('/payments', { party_id: buyer, amount: '120' });
+  expect(await owner.get(`/invoices/${id}`)).toMatchObject({ status: 'paid' });
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ balance: '130.00' });
 });

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { ofContacts } from '../../packages/shared/contact-fields.ts';
+import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, test } from './harness.ts';
 import { device, openShop } from './ledger/device.ts';
 import { balances } from './proved.ts';
@@ -226,4 +227,24 @@ test('each way to reach a customer comes from a device, and goes to the others a
   expect(told.payload).toMatchObject(contacts);
   const changed = ofContacts((field) => `new ${field}`);
   expect(await owner.put(`/customers/${id}`, { name: 'Ayesha', ...changed })).toMatchObject(changed);
+});
+
+test('devices that had a customer before the terms stood in their lists are told them with the update', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id } = await owner.post('/customers', { name: 'Ayesha' });
+  await owner.put(`/customers/${id}`, { name: 'Ayesha', payment_terms_days: '7' });
+  await owner.post('/customers', { name: 'Bilal' });
+  const till = device(owner);
+  const before = Number((await till.pull()).at(-1)?.server_seq);
+  const path = await server.bookOf(owner);
+  await server.restart(async () => {
+    const book = openSqlite(path);
+    book.run("UPDATE server_feed SET payload = json_remove(payload, '$.payment_terms_days') WHERE kind = 'party'");
+    book.run("DELETE FROM server_migrations WHERE id = '2027-01-02 terms told to devices'");
+    book.close();
+  });
+  const told = await till.pull(before);
+  expect(told).toMatchObject([{ entity_id: id, payload: { display_name: 'Ayesha', payment_terms_days: 7 } }]);
 });

@@ -282,8 +282,7 @@ test('a credit is taken off the invoice on which it was used, so that the invoic
   const takeBack = () => owner.post(`/invoices/${invoice.id}/reverse`, { id: randomUUID() });
   await expect(takeBack()).rejects.toMatchObject({ code: 'DOCUMENT_PAID' });
   const release = async () => {
-    const { rows } = await owner.get(`/customers/${buyer}/payments`);
-    const { id } = rows.find((row: Answer) => row.is_applied);
+    const [{ id }] = (await owner.get(`/customers/${buyer}/payments`)).rows;
     const { allocations } = await owner.get(`/payments/${id}/advance`);
     return owner.post(`/payments/${id}/allocations/${allocations[0].id}/release`, { reason: 'Wrong invoice' });
   };
@@ -455,6 +454,41 @@ test('goods of a sale that was given up lower the loss, and give no money that w
   await expectAgreement(owner);
 });
 
+test('who brings all back of debts that were given up in part has what was paid, and reads what came back', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { sale, buyer, rice, till } = await openShop(owner);
+  const [first, second] = [sale('2'), sale('5')];
+  await till.do(['sale', first], ['sale', second]);
+  await owner.post(`/customers/${buyer}/write-off`, { amount: '600', reason: 'Moved away' });
+  await owner.post('/payments', { party_id: buyer, amount: '150' });
+  const giveBack = ({ id: sale_id }: { id: string }, qty: string) =>
+    owner.post('/returns', { sale_id, items: [{ product_id: rice, qty }] });
+  await giveBack(second, '5');
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '150.00']);
+  await giveBack(first, '1');
+  await giveBack(first, '1');
+  expect(await balances(owner, '1100', '6500')).toEqual(['-150.00', '0']);
+  await expectAgreement(owner);
+
+  // Nothing was owed on it, but it came back.
+  server.pass({ days: 1 });
+  const third = { ...sale('4'), sale_date: '2026-03-11' };
+  await till.do(['sale', third]);
+  await owner.post(`/customers/${buyer}/write-off`, { amount: '450', reason: 'Moved away', sale_id: third.id });
+  const all = await giveBack(third, '3');
+  const { rows } = await owner.get(`/customers/${buyer}/history`);
+  expect(rows.slice(-2)).toMatchObject([
+    { reference: all.return_no, credit: '450.00' },
+    { reference: all.return_no, debit: '450.00', memo: 'Had been written off' },
+  ]);
+  await owner.post('/payments', { party_id: buyer, amount: '300' });
+  await owner.post(`/returns/${all.id}/reverse`, {});
+  expect(await balances(owner, '1100', '6500'), 'no credit beside a loss').toEqual(['0', '150.00']);
+  await expectAgreement(owner);
+});
+
 test('money for a sale that was partly given up is taken back before its goods count', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, buyer, rice, till } = await openShop(owner);
@@ -622,6 +656,23 @@ test('money that lowered another loss pays the debt again once that was given up
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '1300.00']);
   await owner.post(`/write-offs/${twice.id}/reverse`, {});
   expect(await balances(owner, '1100', '6500')).toEqual(['400.00', '900.00']);
+  // His statement tells what happened, and not how the books followed it.
+  const { rows } = await owner.get(`/customers/${buyer}/history`);
+  expect(rows.map(({ reference, balance }: Answer) => `${reference} ${balance}`)).toEqual([
+    'INV-000001 1500.00',
+    'WO-000001 900.00',
+    'WO-000002 300.00',
+    'WO-000003 0.00',
+    'RCP-000001 -200.00',
+    'WO-000002 400.00',
+  ]);
+  const { rows: settled } = await owner.get(`/customers/${buyer}/payments`);
+  const told = settled.map(({ payment_no, amount, is_applied }: Answer) => [payment_no, amount, is_applied]);
+  expect(told, 'what was given up goes only with its write-off').toEqual([
+    ['WO-000001', '600.00', false],
+    ['RCP-000001', '200.00', true],
+    ['WO-000003', '300.00', false],
+  ]);
   await expectAgreement(owner);
 });
 

@@ -151,6 +151,52 @@ test('a sale that is entered with an earlier day got no lot that came later', as
   expect(await lotsOf(owner)).toEqual(['LATER 6 available', 'THERE 6 available']);
 });
 
+test('whose sale is entered rightly still has the lots that went with it, whatever became of them since', async ({
+  server,
+}) => {
+  const { owner, owner_id, product_id, attest, review, receive, judge } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('LATE', '2027-01-01', '10', '2');
+  await receive('SOON', '2026-03-12', '4', '3');
+  await receive('MID', '2026-06-12', '10', '3');
+  const sell = (qty: string, replaces?: string) =>
+    owner.post('/sales', { payment_method: 'cash', replaces, items: [{ product_id, qty, unit_price: '5' }] });
+  const wrong = await sell('5');
+  server.pass({ days: 5 });
+  await judge('MID', 'recalled');
+  const { id } = await sell('6', wrong.id);
+  expect(await lotsOf(owner)).toEqual(['MID 9 recalled', 'LATE 9 available', 'SOON 0 available']);
+  await sell('4', id);
+  expect(await lotsOf(owner)).toEqual(['MID 10 recalled', 'LATE 10 available', 'SOON 0 available']);
+});
+
+test('medicine that was moved wrongly is moved rightly, though some of it has left there since', async ({ server }) => {
+  const { owner, owner_id, product_id, warehouse_id, attest, review, receive } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('A', '2026-12-01', '10', '2');
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const move = (qty: string, replaces?: string) =>
+    owner.post('/stock-transfers', {
+      ...{
+        from_warehouse_id: warehouse_id,
+        to_warehouse_id: godown,
+        reason: 'Full',
+        items: [{ product_id, qty }],
+        replaces,
+      },
+    });
+  const all = await move('10');
+  // What came since expires first.
+  await receive('B', '2026-11-01', '10', '2');
+  const items = [{ product_id, qty: '5', unit_price: '5' }];
+  await owner.post('/sales', { payment_method: 'cash', warehouse_id: godown, items });
+  await expect(move('4', all.id)).rejects.toThrow('More of these goods has left since');
+  await move('6', all.id);
+  expect(await lotsOf(owner)).toEqual(['B 10 available', 'A 4 available', 'A 1 available']);
+});
+
 test('the till offers only the lots of a medicine that may be sold; lists go on with all that lies there', async ({
   server,
 }) => {
@@ -217,7 +263,9 @@ test('a lot is written off at its cost in the books, and its receipt goes back w
   const moved = { from_warehouse_id: warehouse_id, to_warehouse_id: to, reason, items: [{ product_id, qty: '3' }] };
   const transfer = await owner.post('/stock-transfers', moved);
   expect(await lotsOf(owner)).toEqual(['A 4.5 available', 'A 3 available']);
-  await expect(owner.post(`/purchases/${lot_id}/reverse`, { reason })).rejects.toMatchObject({ status: 409 });
+  // A lot's bill has no "Enter it rightly".
+  const gone = /^Some of these goods are gone already. If too many were entered, return the others/;
+  await expect(owner.post(`/purchases/${lot_id}/reverse`, { reason })).rejects.toThrow(gone);
   await owner.post(`/stock-transfers/${transfer.id}/reverse`, { reason });
   const sale = await sell('7.5');
   await owner.post(`/sales/${sale.id}/reverse`, { reason });
@@ -309,4 +357,58 @@ test('a medicine that was ordered has come once its lots are received, and is su
   await receive('B', '2027-01-01', '20', '2');
   await owner.post(`/purchase-orders/${second.id}/cancel`, { reason });
   expect(await suggested()).toEqual([['0', '40']]);
+});
+
+test('what is entered rightly moves the very lots of the wrong one, whatever became of them since', async ({
+  server,
+}) => {
+  const { owner, owner_id, product_id, warehouse_id, attest, review, receive, judge } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await receive('SOON', '2026-03-12', '10', '2');
+  await receive('HELD', '2026-04-01', '10', '2');
+  const { id: branch } = await owner.post('/locations', { name: 'Branch', code: 'BR' });
+  const move = (qty: string, replaces?: string) =>
+    owner.post('/stock-transfers', {
+      ...{ from_warehouse_id: warehouse_id, to_warehouse_id: branch, reason, replaces },
+      items: [{ product_id, qty }],
+    });
+  const sell = (qty: string, place: string, replaces?: string) =>
+    owner.post('/sales', {
+      ...{ payment_method: 'cash', sale_date: today, warehouse_id: place, replaces },
+      items: [{ product_id, qty, unit_price: '5' }],
+    });
+
+  const transfer = await move('6');
+  await sell('5', branch);
+  const { id: moved } = await move('5', transfer.id);
+  await expect(move('4', moved)).rejects.toMatchObject({ status: 409 });
+  const sale = await sell('7', warehouse_id);
+  expect(await lotsOf(owner)).toEqual(['HELD 8 available', 'SOON 0 available', 'SOON 0 available']);
+
+  await judge('HELD', 'recalled');
+  await receive('NEW', '2027-01-01', '10', '2');
+  server.pass({ days: 3 });
+  await sell('6', warehouse_id, sale.id);
+  expect(await lotsOf(owner)).toEqual(['HELD 9 recalled', 'NEW 10 available', 'SOON 0 available', 'SOON 0 available']);
+});
+
+test('a recalled lot in a branch goes back to the supplier from there', async ({ server }) => {
+  const { owner, product_id, warehouse_id, review, receive, judge } = await openPharmacy(server);
+  await review();
+  const { id: purchase_id } = await receive('A', '2027-01-01', '10', '2');
+  const { id: branch } = await owner.post('/locations', { name: 'Branch', code: 'BR' });
+  const places = { from_warehouse_id: warehouse_id, to_warehouse_id: branch };
+  await owner.post('/stock-transfers', { ...places, reason, items: [{ product_id, qty: '3' }] });
+  await judge('A', 'recalled');
+  const { lots } = await owner.get('/batches');
+  const { id: lot } = lots.find((one: Answer) => one.warehouse_name === 'Branch');
+  const trace = await owner.get(`/batches/${lot}`);
+  expect(trace).toMatchObject({ purchase_id, warehouse_id: branch, history: [{ source_no: 'TRF-000001' }] });
+  const sent = { purchase_id, warehouse_id: branch, items: [{ product_id, qty: '3' }] };
+  const { id } = await owner.post('/purchase-returns', sent);
+  expect(await lotsOf(owner)).toEqual(['A 7 recalled', 'A 0 recalled']);
+  expect(await balances(owner, '1200', '2000')).toEqual(['14.00', '-14.00']);
+  await owner.post(`/returns/${id}/reverse`, { reason });
+  expect(await lotsOf(owner)).toEqual(['A 7 recalled', 'A 3 recalled']);
 });

@@ -11,6 +11,7 @@ const day = '2026-03-10';
 test('an accepted quotation becomes one draft invoice with the same figures', async ({ server }) => {
   const owner = await server.signUp();
   const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
+  await owner.put(`/customers/${party_id}`, { name: 'Ayesha', payment_terms_days: '7' });
   const body = {
     id: randomUUID(),
     party_id,
@@ -41,7 +42,8 @@ test('an accepted quotation becomes one draft invoice with the same figures', as
   expect(other).toEqual(one);
   expect(one.quotation).toMatchObject({ id: body.id, status: 'converted' });
   const { rows } = await owner.get(`/invoices?partyId=${party_id}`);
-  expect(rows).toMatchObject([{ id: one.invoice_id, status: 'draft', total_exact: '728.11' }]);
+  const asAgreed = { issue_date: day, due_date: '2026-03-17' };
+  expect(rows).toMatchObject([{ id: one.invoice_id, status: 'draft', total_exact: '728.11', ...asAgreed }]);
   // The screen of invoices, where somebody reviews it, must be able to read it.
   expect(readInvoiceDetail(await owner.get(`/invoices/${one.invoice_id}`), one.invoice_id).lines).toHaveLength(2);
   expect(await balances(owner, '1100')).toEqual(['0']);

@@ -48,7 +48,7 @@ test('who enters a sale or a purchase rightly has it once, in the place of the w
   await owner.post('/purchases', half);
   // What is left out stays as it was, what is left empty goes.
   const { id } = await owner.post('/purchases', { ...bill('10'), replaces: half.id, notes: '' });
-  const kept = { ...papers, notes: null, supplier_bill_no: 'M-7' };
+  const kept = { ...papers, notes: null, supplier_bill_no: 'M-7', own_payments: [{ amount: '60.00' }] };
   expect(await owner.get(`/purchases/${id}`)).toMatchObject({ paid: '60.00', outstanding: '40.00', ...kept });
   expect(await stockOf(owner, product_id), 'as it was counted').toBe(7);
   // Cash, receivables, stock, payables, cost of sales, and what counts have found.
@@ -127,9 +127,13 @@ test('a change of the stock is entered rightly in the place of the wrong one, al
   // Nobody has entered what a till sold by its name: what is found of it lay there from the beginning.
   const { id: jam } = await owner.post('/products', { name: 'Jam', selling_price: '5', negative_stock: 'allow' });
   await owner.post('/sales', { items: [{ product_id: jam, qty: '5', unit_price: '5' }], payment_method: 'cash' });
-  const jars = (qty_delta: string) => ({ reason: 'Found', items: [{ product_id: jam, qty_delta, unit_cost: '2' }] });
-  const few = await owner.post('/stock-adjustments', jars('3'));
-  await owner.post('/stock-adjustments', { ...jars('8'), replaces: few.id });
+  const jars = (qty_delta: string, unit_cost: string) => {
+    return { reason: 'Found', items: [{ product_id: jam, qty_delta, unit_cost }] };
+  };
+  const few = await owner.post('/stock-adjustments', jars('3', '20'));
+  server.pass({ days: 1 });
+  // What one cost was typed wrongly, too.
+  await owner.post('/stock-adjustments', { ...jars('8', '2'), replaces: few.id });
   expect(await balances(owner, '1200', '5000', '5100')).toEqual(['6.00', '120.00', '-10.00']);
 
   // A wrong count is put right by the next one.

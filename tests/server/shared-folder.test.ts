@@ -223,7 +223,7 @@ test('after an update, servers that open a book at the same moment take each ste
   const { tenant_id } = await owner.get('/auth/me');
   while (servers.length > 0) await kill();
   const book = openSqlite(join(folder.businesses, `${tenant_id}.sqlite`));
-  book.exec(`DROP INDEX idx_sm_bought;
+  book.exec(`ALTER TABLE parties DROP COLUMN payment_terms_days;
     DELETE FROM local_schema_version WHERE version = (SELECT MAX(version) FROM local_schema_version)`);
   book.close();
   await Promise.all([start(), start()]);

@@ -48,7 +48,8 @@ export interface SaleDocumentLineTotals {
 
 /**
  * Prices a sale of calculation version 2: discounts on lines and document, prices with or without their tax.
- * The total is never rounded to coins, so "Round off" at the till is always 0 (`quote` in `shell-calc.ts`).
+ * The total is never rounded to coins, so "Round off" at the till is always 0 (`quote` in `shell-calc.ts`). To round it, its entry
+ * needs a line for the rest (`postSaleEntries`), papers need one (`saleSums`), and returns have to share it (`returnable.ts`).
  */
 export function calculateSaleDocument(document: SaleDocument): SaleDocumentTotals {
   const { lines, discountMinor: documentDiscount = 0n } = document;

@@ -3,7 +3,7 @@ import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { businessToday } from './posting.ts';
 
-export interface OfflineAttendance {
+export interface AttendanceToPost {
   /** Written back when absent. A day that was recorded before keeps its id. */
   id?: string | null | undefined;
   employeeId: string;
@@ -15,7 +15,7 @@ export interface OfflineAttendance {
 }
 
 /** Records on this device how long someone worked on a day, in place of what was recorded for it before. */
-export function offlineAttendance(local: LocalBook, attendance: OfflineAttendance): OutboxOperation {
+export function offlineAttendance(local: LocalBook, attendance: AttendanceToPost): OutboxOperation {
   const { employeeId, regularMinutes, overtimeMinutes } = attendance;
   const { tenantId } = local.identity;
   if (!employeeId) throw new OutboxError('NO_EMPLOYEE', 'Attendance needs an employee');

@@ -1,12 +1,11 @@
 import { uuidv7 } from '../../shared/uuid.ts';
-import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
+import { stayAsCounted } from './as-counted.ts';
 import { postProvisional } from './post-entry.ts';
 import { adoptDocumentId, type Book } from './posting.ts';
 import { type PayloadReader, readPayload } from './read-payload.ts';
 import { localStockOnHandScaled } from './stock-on-hand.ts';
-import { COUNTED } from './typed-late.ts';
 
 /** The document in whose place another one is entered, because it was wrong: it never happened. */
 export interface Replaced {
@@ -53,7 +52,7 @@ export function insteadHere<Posted>(
     const isSameParty = (wrong.customer_id ?? wrong.supplier_id ?? null) === (partyId || null);
     if (isSameParty) payFor(db, kind, { from: replaces.id, to: rightId });
     const posted = post();
-    stayAsCounted(book, kind, { wrongId: replaces.id, rightId });
+    keepCounted(book, kind, rightId);
     if (brought.some(({ onHand, before }) => onHand() < 0n && onHand() < before)) {
       throw new OutboxError('INSUFFICIENT_STOCK', MORE_HAS_LEFT);
     }
@@ -79,34 +78,6 @@ const broughtBy = (db: SqliteLike, purchaseId: string) =>
       return { onHand, before: onHand() };
     });
 
-/** What keeps the stock of counted goods as it was. */
-const AS_COUNTED = 'as_counted';
-
-/**
- * Who has counted goods since knows how many lie there, whatever their papers say. It belongs to the wrong document, with which the
- * server's reversal takes it off again: by then the count itself has been corrected.
- */
-function stayAsCounted(
-  book: Book,
-  kind: ReplacedKind,
-  { wrongId, rightId }: { readonly wrongId: string; readonly rightId: string },
-): void {
-  const db = book.raw();
-  const changed = db.all(
-    `SELECT m.product_id, m.warehouse_id, m.currency, w.movement_date,
-       SUM(iif(m.source_id = ?2, 1, -1) * m.qty_delta_scaled) AS qty_delta_scaled
-     FROM stock_movements m, (SELECT MIN(rowid) AS first, movement_date FROM stock_movements
-       WHERE source_type = ?1 AND source_id = ?2) w
-     WHERE m.source_type = ?1 AND m.source_id IN (?2, ?3) AND m.movement_type <> ?4 AND EXISTS (
-       SELECT 1 FROM stock_movements c WHERE c.product_id = m.product_id AND c.warehouse_id = m.warehouse_id
-         AND c.movement_type = ?5 AND c.movement_date >= w.movement_date AND c.rowid > w.first)
-     GROUP BY 1, 2 HAVING SUM(iif(m.source_id = ?2, 1, -1) * m.qty_delta_scaled) <> 0`,
-    [kind, wrongId, rightId, AS_COUNTED, COUNTED],
-  );
-  const of = { tenant_id: book.identity.tenantId, source_type: kind, source_id: wrongId, movement_type: AS_COUNTED };
-  for (const movement of changed) insert(db, 'stock_movements', { id: uuidv7(), ...of, ...movement, provisional: 1 });
-}
-
 /**
  * Lets the wrong document count no more in the book of a device, until the server has taken it back. What the server has posted is
  * reversed as it will do it: its own entries take the place of these.
@@ -126,6 +97,20 @@ function leaveOut(book: Book, kind: ReplacedKind, replaced: Replaced, rightId: s
 /** What a queued document replaces. A damaged row of the queue is another's matter. */
 const REPLACES = "iif(entity_type IN ('sale', 'purchase') AND json_valid(payload), payload ->> '$.replaces', NULL)";
 
+/** Where several wait to take each other's place, what was counted since the first stays as it is with the last. */
+function keepCounted(book: Book, kind: ReplacedKind, id: string): void {
+  const next = (sql: string, of: string): string => {
+    const found = book.raw().get(`${sql} AND entity_type = ?`, [of, kind])?.id;
+    return found == null ? of : next(sql, String(found));
+  };
+  const wrongId = next(`SELECT ${REPLACES} AS id FROM sync_outbox WHERE entity_id = ?`, id);
+  stayAsCounted(book, {
+    kind,
+    wrongId,
+    rightId: next(`SELECT entity_id AS id FROM sync_outbox WHERE ${REPLACES} = ?`, id),
+  });
+}
+
 /** What waits to take the place of others does so on this device, though the server has told of them meanwhile. */
 export function leaveOutAgain(book: Book): void {
   const db = book.raw();
@@ -137,7 +122,7 @@ export function leaveOutAgain(book: Book): void {
       replaced && db.get(`SELECT 1 FROM ${TABLES[kind]} WHERE id = ? AND status = 'posted'`, [replaced.id]);
     if (!isTold) continue;
     leaveOut(book, kind, replaced, String(entity_id));
-    stayAsCounted(book, kind, { wrongId: replaced.id, rightId: String(entity_id) });
+    keepCounted(book, kind, replaced.id);
   }
 }
 
@@ -169,10 +154,7 @@ export function countAgain(book: Book, kind: ReplacedKind, replaced: Replaced | 
   const standing = [replaced.id, ...replaced.payments].filter((one) => !takenBack.has(one));
   mark(db, kind, standing, 'synced');
   if (!standing.includes(replaced.id)) return;
-  db.run(
-    "UPDATE stock_movements SET sync_state = 'deleted' WHERE source_type = ? AND source_id = ? AND movement_type = ?",
-    [kind, replaced.id, AS_COUNTED],
-  );
+  keepCounted(book, kind, replaced.id);
   db.run(`UPDATE ${TABLES[kind]} SET status = 'posted' WHERE id = ?`, [replaced.id]);
   payFor(db, kind, { from: rightId, to: replaced.id });
 }

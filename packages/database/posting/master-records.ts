@@ -10,7 +10,7 @@ import { exactMinorInput, exactToNumber, qtyToScaled, scaledToQty } from './exac
 import { adoptDocumentId, devicePosting, resolveOfflineCurrency } from './posting.ts';
 
 /** A customer or supplier. An edit keeps what it doesn't name and clears what is null. */
-export interface OfflineParty extends Partial<Record<ContactField, string | null | undefined>> {
+export interface PartyToKeep extends Partial<Record<ContactField, string | null | undefined>> {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   /** Can't be changed later, and neither can the currency. */
@@ -21,7 +21,7 @@ export interface OfflineParty extends Partial<Record<ContactField, string | null
 }
 
 /** A product. An edit keeps what it doesn't name and clears what is null. */
-export interface OfflineProduct extends Partial<Record<ItemField, string | null | undefined>> {
+export interface ProductToKeep extends Partial<Record<ItemField, string | null | undefined>> {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   sku: string;
@@ -42,7 +42,7 @@ export interface OfflineProduct extends Partial<Record<ItemField, string | null 
 }
 
 /** Adds a customer or supplier on this device, or edits one. */
-export function offlineUpsertParty(local: LocalBook, party: OfflineParty): OutboxOperation {
+export function offlineUpsertParty(local: LocalBook, party: PartyToKeep): OutboxOperation {
   const id = adoptDocumentId(party);
   const stored = findOwn(local, 'parties', id, 'customer or supplier');
   const currency = resolveOfflineCurrency(local, party.currency);
@@ -70,7 +70,7 @@ export function offlineUpsertParty(local: LocalBook, party: OfflineParty): Outbo
 }
 
 /** Adds a product on this device, or edits one. */
-export function offlineUpsertProduct(local: LocalBook, product: OfflineProduct): OutboxOperation {
+export function offlineUpsertProduct(local: LocalBook, product: ProductToKeep): OutboxOperation {
   const { sku, reorderLevel } = product;
   if (!sku?.trim()) {
     throw new OutboxError(

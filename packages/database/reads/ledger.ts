@@ -72,25 +72,33 @@ interface ToldLine {
 /**
  * The lines of a statement without what only moves between the accounts of one party, such as an advance that is applied: nothing
  * is owed by it, and the old invoice would look as if it were charged again. A credit note, which is split when it is used, stands
- * there with what it comes to on a day.
+ * there with what it comes to on a day, and so does what was paid of a debt that had been given up, which follows what else is owed.
  */
 export function movingLines<Line>(
   lines: readonly Line[],
   told: (line: Line) => ToldLine,
   rewritten: (line: Line, debit: number, credit: number) => Line,
 ): Line[] {
-  const isCredit = ({ reference, sourceType }: ToldLine) =>
-    /^credit_|^reversal$/.test(sourceType ?? '') && /^CN-\d+$/.test(reference ?? '');
-  const keyOf = (line: ToldLine) => (isCredit(line) ? `${line.date} ${line.reference}` : line.entryId);
+  const isSummed = ({ reference, sourceType, net }: ToldLine) =>
+    (/^credit_|^reversal$/.test(sourceType ?? '') && /^CN-\d+$/.test(reference ?? '')) ||
+    (/^WO-\d+$/.test(reference ?? '') && (sourceType === 'reversal' ? net < 0 : net > 0));
+  const keyOf = (line: ToldLine) => (isSummed(line) ? `${line.date} ${line.reference}` : line.entryId);
   const moved = new Map<string, number>();
-  for (const line of lines.map(told)) moved.set(keyOf(line), (moved.get(keyOf(line)) ?? 0) + line.net);
+  const shown = new Map<string, Line>();
+  for (const line of lines) {
+    const { net, sourceType } = told(line);
+    const key = keyOf(told(line));
+    moved.set(key, (moved.get(key) ?? 0) + net);
+    // A credit stands where it was given, and what lowered a loss after the money that did.
+    if (!shown.has(key) || sourceType === 'write_off') shown.set(key, line);
+  }
   return lines.flatMap((line) => {
     const key = keyOf(told(line));
     const net = moved.get(key) ?? 0;
-    if (net === 0) return [];
-    if (!isCredit(told(line))) return [line];
-    moved.delete(key);
-    return [rewritten(line, Math.max(net, 0), Math.max(-net, 0))];
+    // Goods that came back, though what they had cost was given up, are no such move.
+    if (net === 0 && !/^SRN-/.test(told(line).reference ?? '')) return [];
+    if (!isSummed(told(line))) return [line];
+    return shown.get(key) === line ? [rewritten(line, Math.max(net, 0), Math.max(-net, 0))] : [];
   });
 }
 

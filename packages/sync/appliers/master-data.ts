@@ -137,6 +137,7 @@ export const applyParty: Apply = (db, change) => {
     currency: requiredCurrency(payload.currency, 'Party'),
     opening_balance_minor: requiredSqlInteger(payload.opening_balance_minor, 'Party opening balance'),
     credit_limit_minor: toSafeSqlInteger(payload.credit_limit_minor, 'Party credit limit'),
+    payment_terms_days: toSafeSqlInteger(payload.payment_terms_days, 'Party payment terms'),
     archived_at: optionalText(payload.archived_at),
     field_hlc: JSON.stringify(payload.field_hlc ?? {}),
     ...signedBy(change),

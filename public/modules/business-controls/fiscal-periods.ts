@@ -13,9 +13,11 @@ import {
   readFiscalPeriods,
 } from '../../services/reviews/fiscal-period-review.ts';
 import { changedWith } from '../../shared/fiscal-periods.ts';
+import type { SaysReason } from '../../shared/written-reasons.ts';
 import { openSection } from './section.ts';
 
 const UPDATED = 'Periods updated';
+const WHY = 'Why reopen this period? (at least 8 characters)' satisfies SaysReason;
 /** Nobody but the till itself knows what it has still to send. */
 const TILLS =
   'First connect every phone and till that sold offline: what they send afterwards for these days is refused.';
@@ -57,7 +59,7 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
       const changed = period ? changedWith(periods, period) : [];
       const message = changed.length > 0 ? say([LATER_CHANGE, { names: namesOf(changed) }]) : '';
       const words = { message, label: say('Reason'), hint: '', confirmText: say('Reopen'), max: 500 };
-      const reason = await ui.reasonPrompt(say('Why reopen this period? (at least 8 characters)'), words);
+      const reason = await ui.reasonPrompt(say(WHY), words);
       if (reason && page.active()) await act(id, 'reopen', { reason });
     },
   });

@@ -10,6 +10,7 @@ import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { readServiceRecord, type ServiceBooking } from '../../services/service-record-contract.ts';
 import { type BookingStatus, isOpenBooking } from '../../shared/work-orders.ts';
+import { CANCELLATION_TOO_SHORT, fullReason } from '../../shared/written-reasons.ts';
 import { statusBadge, statusWord } from '../jobs/job-status.ts';
 import { openJob } from '../jobs/open-job.ts';
 import { timesMarkup, timesText } from './booking-row.ts';
@@ -140,11 +141,9 @@ function takeStep(page: Page, booking: ServiceBooking, { path, status }: Step, e
     knownBy: 2,
     danger: isCancelled,
     ...(isCancelled
-      ? { reason: { label: 'Cancellation reason', min: 8, max: 500, short: true, refusal: SHORT_REASON } }
+      ? { reason: fullReason('Cancellation reason', CANCELLATION_TOO_SHORT) }
       : { note: html`<p>${inMarkup('New status')}: ${statusBadge(status ?? '')}</p>` }),
     body: (_typed, reason) => ({ expected_revision, status, ...(isCancelled && { reason }) }),
     describe: ({ reason }) => described(reason ?? say(statusWord(status ?? ''))),
   });
 }
-
-const SHORT_REASON = 'Give a cancellation reason of at least eight characters.';

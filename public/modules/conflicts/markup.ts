@@ -92,6 +92,7 @@ function rowMarkup(conflict: SyncConflict, now: number): string {
     <span><b>${nameOf(conflict)}</b> ${badge(refusalOf(conflict)[0])}
       <small class="muted">${inMarkup(ageOf(created_at, now))}</small></span>
     <span>${inMarkup('Server message:')} <bdi data-no-i18n>${server_message ? sayFilled(server_message) : preview(original_payload)}</bdi></span>
+    <span class="btn">${inMarkup('Resolve Conflict')}</span>
   </button>`;
 }
 

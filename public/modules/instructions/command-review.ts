@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
+import { LONGEST_INSTRUCTION, type Naming } from '../../../packages/shared/text-lengths.ts';
 import { anyPlace, type Dialog } from '../../components/page.ts';
 import { addStyle } from '../../core/add-style.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -33,7 +33,7 @@ import { renderSuggestedEntry } from './suggested-entry.ts';
  */
 export async function openAccountingCommandReview(original: string): Promise<Modal> {
   if (typeof original !== 'string' || !original.trim() || original.length > LONGEST_INSTRUCTION) {
-    throw new Error('Enter an instruction of at most 8,000 characters.');
+    throw new Error('Enter an instruction of at most 8,000 characters.' satisfies Naming<typeof LONGEST_INSTRUCTION>);
   }
   const dialog = beginDialog();
   addStyle(look);

@@ -6,6 +6,9 @@ import { html, isOffline } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import { integrationTime } from '../../services/integration-management-contract.ts';
+import { type SaysExplanation, SHORTEST_EXPLANATION } from '../../shared/written-reasons.ts';
+
+const WRONG_REASON = 'Give a reason of 10 to 500 characters.' satisfies SaysExplanation;
 
 /** Ends a key. Once the reason has been sent it stays as it is, whatever became of the answer. */
 export function openRevocation(page: Page, id: string, revoked: () => unknown): void {
@@ -16,14 +19,14 @@ export function openRevocation(page: Page, id: string, revoked: () => unknown): 
     icon: 'key',
     title: 'Revoke service access?',
     fields: html`<p>${inMarkup('This credential will stop authorizing API reads. The secret cannot be retrieved or reactivated; a replacement needs a newly issued credential.')}</p>
-      <label class="f"><span>${inMarkup('Reason *')}</span><textarea name="reason" rows="3" minlength="10" maxlength="500" required dir="auto"></textarea></label>`,
+      <label class="f"><span>${inMarkup('Reason *')}</span><textarea name="reason" rows="3" minlength="${SHORTEST_EXPLANATION}" maxlength="500" required dir="auto"></textarea></label>`,
     submit: 'Revoke access',
     working: 'Revoking reviewed access…',
     ends: { leave: 'Cancel' },
     bodyOf(typed) {
       if (isOffline()) refuse('Reconnect before revoking access.');
       const reason = String(typed.get('reason') ?? '').trim();
-      if (!held && (reason.length < 10 || reason.length > 500)) refuse('Give a reason of 10 to 500 characters.');
+      if (!held && (reason.length < SHORTEST_EXPLANATION || reason.length > 500)) refuse(WRONG_REASON);
       held ??= { reason };
       return held;
     },

@@ -7,6 +7,7 @@ import { isDocumentId, newDocumentId } from '../../services/document-identity.ts
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { readReversal } from '../../services/reviews/reversal-day.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
+import { CORRECTION_TOO_SHORT, fullReason } from '../../shared/written-reasons.ts';
 import { costText } from './order-row.ts';
 
 /** A receipt of finished goods that the person wants undone, as they saw it. */
@@ -65,13 +66,7 @@ export async function reviewProductionCompletion(
         title: 'Review production completion reversal',
         terms: html`<p>${inMarkup(['{order} · {quantity} units · {cost} · {date}', values])}</p>
           <p>Reverse this actual completion, including a recorded partial completion. Untouched finished goods and their original cost return to WIP. Original material and labour accruals remain. Consumed stock or missing original cost basis refuses.</p>`,
-        reason: {
-          label: 'Correction reason',
-          min: 8,
-          max: 500,
-          short: true,
-          refusal: 'Give a correction reason of at least eight characters.',
-        },
+        reason: fullReason('Correction reason', CORRECTION_TOO_SHORT),
         danger: true,
         takesBack: { day, id, known },
         texts: {

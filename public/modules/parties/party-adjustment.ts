@@ -17,6 +17,7 @@ import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/h
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type OpenDocument, readOpenDocuments } from '../../services/reviews/payment-allocations.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { fullReason, REASON_TOO_SHORT, SHORTEST_REASON } from '../../shared/written-reasons.ts';
 import { operationOf, partyPath, readProfile } from './party-kind.ts';
 
 export interface Adjustment {
@@ -31,9 +32,6 @@ interface AdjustmentRequest extends ReviewedRequest {
   /** By which it is sent again: under another review it would be another request. */
   readonly calls: Transport | undefined;
 }
-
-const SHORTEST_REASON = 8;
-const NO_REASON = 'Write the reason in at least 8 characters.';
 
 /** Gives up what a customer will not pay, or pays out what somebody has in credit. */
 export async function moneyActionModal(
@@ -83,7 +81,7 @@ export async function moneyActionModal(
         throw new WrongField('amount', 'Enter a positive amount');
       }
       const reason = typed('reason');
-      if (reason.length < SHORTEST_REASON) throw new WrongField('reason', NO_REASON);
+      if (reason.length < SHORTEST_REASON) throw new WrongField('reason', REASON_TOO_SHORT);
       const terms = isRefund
         ? { ...sourceOf(typed('cash_account_id')), reference: typed('reference') || null }
         : {
@@ -135,7 +133,7 @@ export function reverseAdjustment(place: Place, line: AdjustmentLine, changed: (
   openHeldForm(place.dialog(), heldRecord(`reversal:${id}`), {
     title: ['Reverse {number}', { number }],
     terms: html`<p class="muted">${inMarkup('The journal keeps the original and its reversal.')}</p>`,
-    reason: { label: 'Reason', min: SHORTEST_REASON, refusal: NO_REASON, short: true },
+    reason: fullReason(),
     danger: true,
     takesBack: { day: date },
     texts: {

@@ -10,6 +10,7 @@ import { readPayrollRun } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { TakenBack } from '../../services/reviews/reversal-day.ts';
 import { PAY_LINES } from '../../shared/pay-lines.ts';
+import { fullReason } from '../../shared/written-reasons.ts';
 import { documentButtons, payrollDocuments } from './documents.ts';
 import { money, OFFLINE, type RunRow, runPath, TONES } from './run-rows.ts';
 
@@ -120,13 +121,7 @@ function reversePayment(
     title: 'Reverse salary payment',
     danger: true,
     takesBack,
-    reason: {
-      label: 'Reason (at least eight characters)',
-      min: 8,
-      max: 500,
-      short: true,
-      refusal: 'Give a reason of at least eight characters',
-    },
+    reason: fullReason(),
     texts: {
       send: 'Reverse payment',
       retry: 'Retry same reversal',

@@ -9,6 +9,7 @@ import { dayOr, fieldsOf, isFilledText, isList } from '../../services/answers/an
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
 import { withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { fullReason } from '../../shared/written-reasons.ts';
 import { listPlace } from './list-place.ts';
 import { openPayslips } from './payslips.ts';
 import { money, OFFLINE, periodText, type RunRow, readRuns, remaining, runPath, TONES } from './run-rows.ts';
@@ -173,7 +174,7 @@ async function reverse(page: Page, run: RunRow, changed: () => unknown): Promise
     terms: html`<p>${inMarkup(['{run}: net {net}', { run: run.run_no, net: money(run.net_pay_minor) }])}</p>
       <p>${inMarkup('Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.')}</p>
       <p>${inMarkup(['Without a reversal date, the wages go back on {date}, the day of their entry.', { date: fmt.date(posting_date) }])}</p>`,
-    reason: { label: 'Reason', min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },
+    reason: fullReason(),
     fields: html`<label class="f">${inMarkup('Reversal date (optional)')}<input type="date" name="reversal_date"></label>`,
     texts: {
       send: 'Reverse run',

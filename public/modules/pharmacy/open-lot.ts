@@ -35,10 +35,16 @@ export async function openLot(open: OpenLot): Promise<void> {
   const dialog = open.page.dialog();
   const trace = fieldsOf(await dialog.get(`/batches/${lot.id}`));
   const history = readHistory(trace);
-  const { purchase_id: purchaseId, product_id: productId } = trace;
+  const { purchase_id: purchaseId, product_id: productId, warehouse_id: placeId } = trace;
   const offers: [name: string, label: string, edit: (open: OpenLot) => unknown][] = [];
-  if (may('purchase.create') && Number(lot.quantity) > 0 && isUuid(purchaseId) && isUuid(productId)) {
-    offers.push(['return', 'Return to supplier', (begun) => sendBack(begun, { purchaseId, productId })]);
+  if (
+    may('purchase.create') &&
+    Number(lot.quantity) > 0 &&
+    isUuid(purchaseId) &&
+    isUuid(productId) &&
+    isUuid(placeId)
+  ) {
+    offers.push(['return', 'Return to supplier', (begun) => sendBack(begun, { purchaseId, productId, placeId })]);
   }
   if (may('batch.manage')) offers.push(['hold', 'Review batch safety', holdEditor]);
   if (may('inventory.adjust')) offers.push(['writeoff', 'Quote writeoff', quoteWriteOff]);
@@ -63,7 +69,10 @@ export async function openLot(open: OpenLot): Promise<void> {
 }
 
 /** What expires or is recalled goes back to the distributor who brought it. */
-function sendBack({ page, lot, saved }: OpenLot, bill: { readonly purchaseId: string; readonly productId: string }) {
+function sendBack(
+  { page, lot, saved }: OpenLot,
+  bill: Readonly<Record<'purchaseId' | 'productId' | 'placeId', string>>,
+) {
   const returned = async (id: string) => {
     await saved();
     await openReturn(page, id);

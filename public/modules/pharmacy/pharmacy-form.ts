@@ -7,6 +7,7 @@ import { html, safeHtml } from '../../core.ts';
 import type { CommandStateId } from '../../services/recovery/command-drafts.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';
+import { SHORTEST_BASIS } from '../../shared/written-reasons.ts';
 
 /** A field of a record, as it is asked for and as the question repeats it. */
 export interface PharmacyField {
@@ -98,7 +99,7 @@ export const textField = (name: string, label: string, { max = 1000, value = '',
   ),
 });
 
-export const areaField = (name: string, label: string, { min = 20, max = 2000 } = {}) => ({
+export const areaField = (name: string, label: string, { min = SHORTEST_BASIS, max = 2000 } = {}) => ({
   name,
   label,
   markup: operationField(

@@ -24,8 +24,8 @@ export interface BillFields {
   clear(isLeft: boolean): void;
   /** After midnight the date moves on, and the tax with it, unless somebody chose another one. */
   followDay(): void;
-  /** For a bill that is taken up later: its own day where somebody chose one. */
-  dayToKeep(): string;
+  /** For a bill that is taken up later: its own days where somebody chose some. */
+  daysToKeep(): Pick<OpenTicket, 'date' | 'dueDate'>;
 }
 
 export function createBillFields(page: TillPage, form: BillForm): BillFields {
@@ -41,11 +41,9 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
 
   const isDueShown = () => !due.closest('[hidden]');
 
-  /** Only the till proposes a day for whom nothing was agreed with. */
-  function usualDue(): string {
-    const days = daysToPay(customer) ?? (due.defaultValue ? DAYS_TO_PAY : undefined);
-    return days === undefined ? '' : addCalendarDays(date.value, days);
-  }
+  /** Who isn't known owes nothing; the till asks for a customer before anybody sees the day. */
+  const usualDue = () =>
+    customer.value || due.defaultValue ? addCalendarDays(date.value, daysToPay(customer) ?? DAYS_TO_PAY) : '';
 
   function proposeDue(): void {
     // A year is typed digit by digit.
@@ -62,10 +60,9 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
   }
 
   function followDay(): void {
-    const now = fiscalToday();
-    if (date.value !== today || today === now) return;
-    today = now;
-    setDay(now);
+    const before = today;
+    today = fiscalToday();
+    if (date.value === before && before !== today) setDay(today);
   }
 
   return {
@@ -75,13 +72,15 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
       ...buyer,
       restore() {
         buyer.restore();
+        // A sale that was saved before doesn't tell whether somebody chose its day.
+        if (due.value === usualDue()) proposed = due.value;
         proposeDue();
       },
     },
     read: () => ({
       date: date.value,
       // What isn't shown isn't meant.
-      dueDate: isDueShown() ? due.value : '',
+      dueDate: isDueShown() ? due.value : undefined,
       customerId: buyer.customerId(),
       discount: typedNumber(discount.value),
       method: buyer.method(),
@@ -95,9 +94,12 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
     },
     write(ticket) {
       date.value = ticket.date;
-      if (ticket.dueDate) due.value = ticket.dueDate;
-      // An invoice without one was meant so.
-      proposed = due.defaultValue && due.value === usualDue() ? due.value : undefined;
+      const { dueDate } = ticket;
+      // A bill may have lain there for weeks.
+      const isChosen = dueDate === '' || (dueDate !== undefined && dueDate >= ticket.date);
+      due.value = isChosen ? dueDate : '';
+      proposed = isChosen ? undefined : '';
+      proposeDue();
       discount.value = ticket.discount;
       tender.value = ticket.tender;
       buyer.payBy(ticket.method);
@@ -121,7 +123,10 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
       buyer.sellAs('walkin');
     },
     followDay,
-    dayToKeep: () => (date.value === today ? fiscalToday() : date.value),
+    daysToKeep: () => ({
+      date: date.value === today ? fiscalToday() : date.value,
+      dueDate: due.value === proposed ? undefined : due.value,
+    }),
   };
 }
 

@@ -183,7 +183,7 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
 
   buyer.sellAs('walkin');
   show(review.intent?.ticket ?? review.openTicket?.());
-  review.openTicket = () => ({ ...ticket(), date: fields.dayToKeep() });
+  review.openTicket = () => ({ ...ticket(), ...fields.daysToKeep() });
   review.hasDraft = () => !review.intent && lines.all().length > 0;
   review.refresh = recalc;
 

@@ -2,11 +2,10 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { Page } from '../../components/page.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { restoreDocumentId, stickyDocumentId } from '../../services/document-identity.ts';
-import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
 import { isOnlyTab } from '../../services/recovery/only-tab.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { DAYS_TO_PAY } from '../../shared/days-to-pay.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import { awhile, hasOpenSale, leftSale, letWait } from './left-sale.ts';
@@ -22,7 +21,7 @@ interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method'
   readonly sent?: PosSaleIntent | undefined;
   /** The day that the cashier has chosen. Without it, the bill is sold on the day on which it is taken up again. */
   readonly date?: string | undefined;
-  readonly dueDate?: string;
+  readonly dueDate?: string | undefined;
   readonly lines: readonly Pick<PosCartLine, 'product_id' | 'name' | 'qty'>[];
 }
 
@@ -112,9 +111,8 @@ export async function keepBill(
 async function ticketNow({ lines, ...kept }: KeptBill, page: Page): Promise<OpenTicket> {
   const cart = await Promise.all(lines.map((line) => lineNow(line, page)));
   const date = kept.date || fiscalToday();
-  const { dueDate: due = '' } = kept;
-  // The bill may have lain there for weeks.
-  const dueDate = due >= date ? due : addCalendarDays(date, DAYS_TO_PAY);
+  // Those of earlier releases have an empty one where the till showed none.
+  const dueDate = kept.dueDate || undefined;
   return { ...kept, cart: cart.flat(), date, dueDate, tax: null, notes: 'POS' };
 }
 

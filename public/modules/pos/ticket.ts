@@ -95,7 +95,8 @@ export interface NamedReceipt {
 export interface OpenTicket {
   readonly cart: readonly CartLine[];
   readonly date: string;
-  readonly dueDate: string;
+  /** Empty for none. Without it, what was agreed with the customer decides. */
+  readonly dueDate?: string | undefined;
   readonly customerId: string;
   readonly discount: string;
   readonly method: TenderMethod;

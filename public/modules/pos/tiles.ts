@@ -106,8 +106,13 @@ export function createTiles(
    */
   function draw(): void {
     const twins = repeated(shown.map(({ name }) => name));
-    const quantities = new Map(bill.ticket().cart.map((line) => [soldId(line), line.qty]));
-    const drawn = shown.map((product) => productTile(product, quantities.get(product.id), twins.has(product.name)));
+    const lines = new Map(bill.ticket().cart.map((line) => [soldId(line), line]));
+    const drawn = shown.map((product) => {
+      const line = lines.get(product.id);
+      // What comes back with the sale that was entered wrongly can be sold, too.
+      const there = line?.back ? { ...product, stock: line.stock } : product;
+      return productTile(there, line?.qty, twins.has(product.name));
+    });
     if (!areShown()) tiles.replaceChildren();
     keepingFocus(tiles, () => writeList(tiles, end ? [...drawn, end] : drawn));
     first = tiles.firstElementChild;
@@ -118,7 +123,8 @@ export function createTiles(
     const tile = target instanceof Element ? target.closest<HTMLElement>('[data-product]') : null;
     if (!tile || !bill.isOpen()) return;
     const product = shown.find(({ id }) => id === tile.dataset.product);
-    if (product?.isInStock) bill.add(productLine(product));
+    const comesBack = bill.ticket().cart.some((line) => soldId(line) === product?.id && line.back);
+    if (product && (product.isInStock || comesBack)) bill.add(productLine(product));
     else toast('Item unavailable; search again', 'warn');
   });
   bill.follow(() => {

@@ -45,10 +45,9 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
   const own = instruction?.command_review_id ?? replaces;
   const held = heldRecord<PurchaseRequest>(own ? `${kind}:${own}` : kind);
   const currency = summaryCurrency() ?? '';
-  const [lists, replaced] = await Promise.all([
-    readLists(dialog, start),
-    replaces ? readReplaced(dialog, replaces, currency) : undefined,
-  ]);
+  const reading = replaces ? readReplaced(dialog, replaces, currency) : undefined;
+  const taxCodesHere = reading?.then(({ taxCodes }) => taxCodes);
+  const [lists, replaced] = await Promise.all([readLists(dialog, start, taxCodesHere), reading]);
   const { suppliers, products, services, sources, taxes } = lists;
   const isKept = held.intent !== null;
   const instructed = instruction && !isKept ? instructedLines(instruction, { ...lists, currency }) : [];

@@ -27,14 +27,18 @@ export interface Lists {
   readonly taxes: SupplierTaxes;
 }
 
-export async function readLists(dialog: Dialog, { isDirect, instruction }: PurchaseStart): Promise<Lists> {
+export async function readLists(
+  dialog: Dialog,
+  { isDirect, instruction }: PurchaseStart,
+  taxCodesHere?: Promise<unknown>,
+): Promise<Lists> {
   const buysGoods = tradesIn('inventory') && instruction?.operation !== 'service.purchase';
   const [suppliers, products, services, accounts, taxes, locations, sources] = await Promise.all([
     choicesOf(dialog, 'suppliers'),
     buysGoods ? choicesOf(dialog, 'products') : [],
     tradesIn('services') ? choicesOf(dialog, 'services') : [],
     choicesOf(dialog, 'accounts'),
-    readSupplierTaxes(dialog),
+    readSupplierTaxes(dialog, taxCodesHere),
     isDirect && buysGoods ? dialog.get('/locations') : [],
     instruction?.initial_payment ? dialog.get('/payment-sources') : [],
   ]);

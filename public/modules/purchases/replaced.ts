@@ -19,6 +19,8 @@ export interface ReplacedPurchase {
   readonly named: Fields;
   /** The device answered, which posts the right one, too. */
   readonly isFromDevice: boolean;
+  /** Those that the device knows, where it has answered. */
+  readonly taxCodes: unknown;
 }
 
 /** What belongs to the bill, and is changed by itself: goods often come before it. */
@@ -65,6 +67,7 @@ export async function readReplaced(dialog: Dialog, id: string, currency: string)
     ],
     named: { replaces: id },
     isFromDevice: Boolean(readHere),
+    taxCodes: purchase.tax_codes,
   };
 }
 

@@ -43,8 +43,13 @@ const UNTAXED: SupplierRule = {
     'No taxes are set up for this business yet, so the prices count as they stand on the bill. The owner sets them up under Settings → Accounting & Taxes.',
 };
 
-export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<SupplierTaxes> {
-  const [codes, rates, location] = await Promise.all([get('/tax/codes'), get('/tax/rates'), get('/tax/location')]);
+/** `codesHere` are those that the device knows, if it does: without a connection they aren't asked for by themselves. */
+export async function readSupplierTaxes(
+  { get }: Pick<Place, 'get'>,
+  codesHere?: Promise<unknown>,
+): Promise<SupplierTaxes> {
+  const readCodes = async () => (await codesHere) ?? get('/tax/codes');
+  const [codes, rates, location] = await Promise.all([readCodes(), get('/tax/rates'), get('/tax/location')]);
   const known = validators.array(codes, 'GET /tax/codes') as TaxCodeRow[];
   const dated = validators.array(rates, 'GET /tax/rates') as Rows<TaxRateRow>;
   const { history, ...policy } = validators.requiredObject(location, 'GET /tax/location', ['history']);

@@ -10,7 +10,10 @@ import type { BankAccount } from '../../services/bank-account-contract.ts';
 import { decimalString } from '../../services/exact-input.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { type SaysExplanation, SHORTEST_EXPLANATION } from '../../shared/written-reasons.ts';
 import type { Posting, StatementLine, Suggestion } from './statement-rows.ts';
+
+const WRONG_REASON = 'Enter a reason of 10 to 500 characters' satisfies SaysExplanation;
 
 /** What can be matched: the lines of the chosen statement, and the entries of the books. */
 export interface Matchable {
@@ -63,7 +66,7 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
 
   function readReason(): string {
     const reason = field<HTMLTextAreaElement>('reason').value.trim();
-    if (reason.length < 10 || reason.length > 500) throw new Error('Enter a reason of 10 to 500 characters');
+    if (reason.length < SHORTEST_EXPLANATION || reason.length > 500) throw new Error(WRONG_REASON);
     return reason;
   }
 
@@ -158,7 +161,7 @@ export const matchFormMarkup = () => html`<form class="bank-stack" data-match no
       <div data-line></div>
       <div data-entry></div>
       <label class="f">${inMarkup('Amount *')}<input name="amount" inputmode="decimal" required autocomplete="off" dir="ltr" data-no-voice></label>
-      <label class="f">${inMarkup('Reason')}<textarea name="reason" rows="2" required minlength="10" maxlength="500" dir="auto"></textarea></label>
+      <label class="f">${inMarkup('Reason')}<textarea name="reason" rows="2" required minlength="${SHORTEST_EXPLANATION}" maxlength="500" dir="auto"></textarea></label>
     </div>
     <div class="card__actions">
       ${safeHtml(actionButton('refresh', 'Refresh list', { icon: 'refresh' }) + actionButton('unmatch', 'Unmatch', { posts: '/bank/match-allocations' }))}

@@ -12,6 +12,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
 import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { sendThrough } from '../../services/reviews/held-submission.ts';
+import { type SaysReason, SHORTEST_REASON } from '../../shared/written-reasons.ts';
 
 const TEXTS: FormTexts = {
   send: 'Reverse',
@@ -48,6 +49,9 @@ export function reverseReturn(
   });
 }
 
+const TOO_SHORT = 'Enter at least 8 characters' satisfies SaysReason;
+const CANCELS = 'Enter at least 8 characters. The remaining credit balance will be cancelled.' satisfies SaysReason;
+
 /** Takes back what is left of a credit. */
 export async function voidCreditNote(
   page: Page,
@@ -68,8 +72,8 @@ export async function voidCreditNote(
   }
   openHeldForm(page.dialog(), held, {
     title: 'Void this credit note?',
-    reason: { min: 8, refusal: 'Enter at least 8 characters' },
-    note: html`<p class="muted">${inMarkup('Enter at least 8 characters. The remaining credit balance will be cancelled.')}</p>`,
+    reason: { min: SHORTEST_REASON, refusal: TOO_SHORT },
+    note: html`<p class="muted">${inMarkup(CANCELS)}</p>`,
     danger: true,
     takesBack: { day: openSince },
     texts: TEXTS,

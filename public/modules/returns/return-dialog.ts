@@ -46,6 +46,8 @@ export interface ReturnDraft {
   readonly date: string;
   readonly items: readonly Line[];
   readonly paid_into?: string | undefined;
+  /** Where the goods lie that go back, if that is known: a lot may have gone to a branch. */
+  readonly warehouse_id?: string;
 }
 
 interface Line {
@@ -152,6 +154,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
       form.addEventListener('change', () => followReason(form));
       const showSource = (source?: ReturnSource) => {
         part(form, '[data-refund]').innerHTML = refundMarkup(sources, source?.paid_into);
+        part<HTMLInputElement>(form, '[name="warehouse_id"]').value = '';
         show(untouched(source?.items ?? []));
       };
       if (!isKept) serveChoices(dialog, form, showSource, given);
@@ -168,6 +171,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
         items: (lines?.all() ?? []).filter(isReturned),
         cash_account_id: typed('cash_account_id'),
         is_spoilt: typed('sellable') === 'no',
+        warehouse_id: typed('warehouse_id'),
       });
       return { path: KINDS[type].path, body: { ...body, ...CAN_BE_ASKED }, lines: lines?.all() ?? [], calls };
     },
@@ -198,7 +202,7 @@ export async function returnModal(place: Place, returned: (id: string) => unknow
 export async function returnToSupplier(
   place: Place,
   returned: (id: string) => unknown,
-  { purchaseId, productId, qty }: { readonly purchaseId: string; readonly productId: string; readonly qty: string },
+  { purchaseId, productId, placeId, qty }: Readonly<Record<'purchaseId' | 'productId' | 'placeId' | 'qty', string>>,
 ): Promise<void> {
   const purchase = fieldsOf(await place.get(`/purchases/${purchaseId}`));
   const { supplier_id, supplier_name } = purchase;
@@ -218,6 +222,7 @@ export async function returnToSupplier(
     currency: source.currency,
     date: fiscalToday(),
     items: asked,
+    warehouse_id: placeId,
     chosen: party_id ? { id: party_id, name: String(supplier_name) } : 'nobody',
   });
 }
@@ -244,8 +249,9 @@ async function readDrafted(dialog: Dialog, draft: ReturnDraft): Promise<ReturnDr
 const enteredFor = ({ fields }: FormDraft<Line>, field: string) => fields.find(({ name }) => name === field);
 
 /** The same goods of the same document: a lot is sent back by itself. */
-const isSameReturn = (begun: FormDraft<Line>, { source_id, items }: ReturnDraft) =>
+const isSameReturn = (begun: FormDraft<Line>, { source_id, warehouse_id = '', items }: ReturnDraft) =>
   enteredFor(begun, 'source_id')?.value === source_id &&
+  (enteredFor(begun, 'warehouse_id')?.value ?? '') === warehouse_id &&
   begun.lines.every(({ product_id }) => items.some((item) => item.product_id === product_id));
 
 /** What somebody had begun, with its document as it is now. One that has nothing left to return has to be chosen anew. */
@@ -331,6 +337,7 @@ function fieldsMarkup(parties: readonly Choice[], refund: string, given?: Return
         <option value="" data-i18n="Select…">${say('Select…')}</option>${wordOptions(REASONS)}
       </select></label>
     </div>
+    <input type="hidden" name="warehouse_id" value="${given?.warehouse_id}">
     ${safeHtml(sellableMarkup())}
     <div data-refund>${safeHtml(refund)}</div>
     <div data-goods></div>

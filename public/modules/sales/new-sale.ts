@@ -24,6 +24,7 @@ import { createBill } from '../pos/bill.ts';
 import { bindCheckout } from '../pos/checkout.ts';
 import { createGoods } from '../pos/goods.ts';
 import { bindKeys } from '../pos/keys.ts';
+import { hasOpenSale } from '../pos/left-sale.ts';
 import type { TillPage } from '../pos/page.ts';
 import { isService, type PosSaleIntent, soldId } from '../pos/ticket.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
@@ -80,7 +81,8 @@ const drawNewSale = definePage(async (opened) => {
   const status = bindStatus(root);
   const drafts = own ? undefined : await keepSale(page, browserPlatform(), status.tellKept);
   const given = instructed ?? replaced?.ticket;
-  if (given) review.openTicket ??= () => given;
+  // Who has discarded it begins anew.
+  if (given && !hasOpenSale(review)) review.openTicket = () => given;
   if (!own) takeHandedBill(page);
   const fields = bindFields(page, {
     isInstructed: instruction !== null,
@@ -179,6 +181,8 @@ const drawNewSale = definePage(async (opened) => {
 
   /** The next sale has no instruction, and takes nobody's place. */
   function beginNext(): void {
+    // Whoever has gone elsewhere meanwhile stays there.
+    if (!location.hash.startsWith('#/sales/new')) return;
     root.dataset.readingFailed = '';
     location.assign('#/sales/new');
   }

@@ -10,6 +10,7 @@ import { fiscalTime, fiscalToday } from '../../services/fiscal-date.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import type { ServiceDraft as PreparedDraft } from '../../shared/instructions/drafts.ts';
+import { CANCELLATION_TOO_SHORT, fullReason } from '../../shared/written-reasons.ts';
 
 export interface ServiceDraft extends ReviewDraft, PreparedDraft {}
 
@@ -128,13 +129,7 @@ export async function reviewServiceWorkflow(
         fields: action === 'jobcreate' ? taxFields(draft) : '',
         ...(action === 'bookingcancel' && {
           danger: true,
-          reason: {
-            label: 'Cancellation reason',
-            min: 8,
-            max: 500,
-            short: true,
-            refusal: 'Give a cancellation reason of at least eight characters.',
-          },
+          reason: fullReason('Cancellation reason', CANCELLATION_TOO_SHORT),
         }),
         texts: {
           send: 'Review action',

@@ -39,9 +39,11 @@ export interface ReturnBody {
   readonly cash_account_id?: string;
   /** Nobody can buy the goods any more. */
   readonly is_spoilt?: boolean;
+  /** Where the goods lie that go back to the supplier; without it, where they came. */
+  readonly warehouse_id?: string;
 }
 
-export interface NewReturn extends Pick<ReturnBody, 'cash_account_id' | 'is_spoilt'> {
+export interface NewReturn extends Pick<ReturnBody, 'cash_account_id' | 'is_spoilt' | 'warehouse_id'> {
   readonly id: string;
   readonly type: ReturnType;
   readonly sourceId: string;
@@ -169,6 +171,7 @@ export function returnRequest({ id, type, sourceId, date, reason, items, ...more
     }),
     ...(more.cash_account_id && { cash_account_id: more.cash_account_id }),
     ...(more.is_spoilt && { is_spoilt: true }),
+    ...(type === 'supplier' && more.warehouse_id && { warehouse_id: more.warehouse_id }),
   };
 }
 

@@ -1,7 +1,7 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { toBase64 } from '../../shared/base64.ts';
-import type { BookLock, BookLockStatus } from '../../shared/book-lock.ts';
+import { type BookLock, type BookLockStatus, MIN_PIN } from '../../shared/book-lock.ts';
 import { send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { importBookKey, unwrapKey, wrapKey } from './book-lock-key.ts';
@@ -25,7 +25,6 @@ interface Selection {
   unreadable: unknown;
 }
 
-const MIN_PIN = 6;
 const MAX_PIN = 64;
 /** A browser that clears its data refuses to write for a moment. */
 const CLEARING_MS = [100, 400, 2_000, 10_000];

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
+import { LONGEST_INSTRUCTION, type Naming } from '../../../packages/shared/text-lengths.ts';
 import { say } from '../../core/phrases.ts';
 
 /** The words of an instruction that isn't an entry yet: one text for each business and person, for 24 hours. */
@@ -8,7 +8,8 @@ const KEY = 'voice-input';
 
 /** Keeps the words of an entry on this device. Blank words leave nothing behind. */
 export async function saveVoiceDraft(text: string): Promise<void> {
-  if (text.length > LONGEST_INSTRUCTION) throw new Error(say('Keep the instruction within 8,000 characters.'));
+  if (text.length > LONGEST_INSTRUCTION)
+    throw new Error(say('Keep the instruction within 8,000 characters.' satisfies Naming<typeof LONGEST_INSTRUCTION>));
   if (text.trim()) await drafts().saveCommandState(KEY, { text });
   else await drafts().discardCommandState(KEY);
 }

@@ -1,7 +1,7 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { confirm } from '../../core/questions.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { MOST_IMPORTED } from '../../shared/csv-records.ts';
+import { MOST_IMPORTED, type SaysMost } from '../../shared/csv-records.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import { documentLease } from '../document-delivery.ts';
@@ -63,7 +63,8 @@ const REASON_MS = 8_000;
 
 const OFFLINE_OPENINGS = 'Opening balances need a connection. Connect, then import this sheet.';
 
-const TOO_MANY = 'This file has {count} rows. Import up to 5,000 rows at a time: split the file and import each part.';
+const TOO_MANY =
+  'This file has {count} rows. Import up to 5,000 rows at a time: split the file and import each part.' satisfies SaysMost;
 
 const USES = {
   D: true,

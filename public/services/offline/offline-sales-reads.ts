@@ -29,7 +29,6 @@ type Answer = (book: LocalBook, query: URLSearchParams) => unknown;
 
 const ANSWERS: Readonly<Record<string, Answer>> = {
   '/fiscal-periods/reversal-day': tellReversalDay,
-  '/tax/codes': listTaxCodes,
   '/tax/rates': (book) => offlineSalesContext(book).rates,
   '/tax/location': (book) => offlineSalesContext(book).location,
   '/settings': (book) => offlineSalesContext(book).settings,
@@ -219,6 +218,7 @@ function readPurchase(book: LocalBook, id: string) {
     discount: money(0),
     tax_amount: money(purchase.tax_minor),
     total: money(purchase.total_minor),
+    tax_codes: listTaxCodes(book),
     stands_alone: true,
     items: lines.map(({ productId, name, qty, unitCostMinor }) => ({
       ...{ product_id: productId, product_name: name, qty_exact: qty, unit_cost: money(unitCostMinor) },

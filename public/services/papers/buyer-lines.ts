@@ -1,6 +1,7 @@
 import { say } from '../../core/phrases.ts';
 import { isIdentityText } from '../answers/answer-reading.ts';
 
+/** What papers say of a buyer besides the name. The compiler names who has to tell a further one. */
 export interface Buyer {
   readonly customer_address?: unknown;
   readonly customer_tax_number?: unknown;

@@ -37,7 +37,7 @@ export type SalePaperName = keyof typeof SALE_PAPER;
 
 /**
  * What people choose to print on. For a further roll there is a row here and its size above; how wide it prints from a browser says
- * `.sale-paper--thermal58` in `sale-print.css` for this one.
+ * `.sale-paper--thermal58` in `sale-print.css` for this one. `salePaper` names them all.
  */
 const CHOICES = {
   a4: { kind: 'invoice', paper: 'a4', name: 'A4 invoice' },

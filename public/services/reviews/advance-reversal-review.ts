@@ -4,6 +4,7 @@ import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { fullReason } from '../../shared/written-reasons.ts';
 import { type Fields, fieldsOf, isText, refuse } from '../answers/answer-reading.ts';
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { chosenIn, forAnother } from './for-another.ts';
@@ -48,13 +49,7 @@ export const reviewAdvanceReversal = (
         terms: html`<p data-no-i18n><bdi>${employee_name}</bdi> · <bdi>${number}</bdi> · <span class="num">${amount} · ${date}</span></p>
           <p>${inMarkup(EFFECT)}</p>`,
         fields: forAnother(FOR, await colleaguesOf(employee_id, get)),
-        reason: {
-          label: 'Correction reason',
-          min: 8,
-          max: 500,
-          short: true,
-          refusal: 'Give a reason of at least eight characters.',
-        },
+        reason: fullReason('Correction reason'),
         danger: true,
         takesBack: { day, known },
         texts: {

@@ -1,4 +1,5 @@
 import type { Modal } from '../../core/modal.ts';
+import { REASON_TOO_SHORT, SHORTEST_REASON } from '../../shared/written-reasons.ts';
 import {
   isVoided,
   openReversalReview,
@@ -17,14 +18,14 @@ export interface PurchaseReversalDraft extends ReversalDraft {
 const GOODS = {
   operation: 'purchase.reverse',
   action: 'reverse',
-  min: 0,
+  reason: {},
   effect: 'The goods that are still there go back, and the supplier isn’t owed for them.',
   condition: 'Remaining goods must still be available for the purchase return.',
 };
 const SERVICES = {
   operation: 'service.purchasecorrect',
   action: 'reverse-services',
-  min: 8,
+  reason: { min: SHORTEST_REASON, refusal: REASON_TOO_SHORT },
   effect: 'The purchase is taken back: its goods leave your stock, and the supplier isn’t owed for them.',
   condition: 'That works only while nothing of it was sold, returned or paid.',
 };
@@ -40,12 +41,12 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
       purchase.bill_no === source_reference && purchase.currency === currency,
     form(purchase, draft) {
       const { source_id: id, date: day } = draft;
-      const { action, min, effect, condition } = termsOf(draft);
+      const { action, reason, effect, condition } = termsOf(draft);
       const { date, total } = reversibleAmount(purchase, { day: 'purchase_date', noun: 'purchase' });
       return {
         figures: [date, total],
         effect: [effect],
-        reason: { ...reversalReason(day), ...(min && { min }) },
+        reason: { ...reversalReason(day), ...reason },
         note: ['Supplier payments must be reviewed separately first.', condition],
         request: (_fields, written) => ({
           path: `/purchases/${id}/${action}`,

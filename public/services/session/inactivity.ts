@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { isUploaderNotice, listen } from '../../shared/events.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 
-/** After so many minutes without anybody, a person is signed out. */
+/** After so many minutes without anybody, a person is signed out, or the books are locked where there is a PIN. */
 export const INACTIVE_MINUTES = 15;
 
 const SIGNS_OF_LIFE = ['mousemove', 'keydown', 'click', 'scroll', 'touchstart'] as const;

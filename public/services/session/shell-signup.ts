@@ -6,7 +6,12 @@ import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
-import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../shared/passphrase.ts';
+import {
+  isLongPassphrase,
+  PASSPHRASE_TOO_SHORT,
+  type SaysShortest,
+  SHORTEST_PASSPHRASE,
+} from '../../shared/passphrase.ts';
 import { publish } from '../../shared/publish.ts';
 import { administers } from '../../shared/roles.ts';
 import { hasScreen } from '../staff/hosted-menu.ts';
@@ -34,7 +39,7 @@ export interface SignUpForm {
   fieldError(shell: ShellFinder, selector: string, message: string): void;
   /** Says it above the form; an empty message takes it back. `asks`: nothing is wrong, the form waits for something. */
   showError(shell: ShellFinder, id: string, message: string, asks?: 'asks'): void;
-  /** Advises a longer passphrase when it has fewer than 15 characters. Callers tell 0 or 15, never how long it is. */
+  /** Advises a longer passphrase when it has fewer than `SHORTEST_PASSPHRASE` characters. Callers tell 0 or that, never how long it is. */
   advisePassphrase(characters: number): void;
 }
 
@@ -174,13 +179,13 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
     advisePassphrase(characters) {
       endAdvice();
       const main = document.querySelector('#zarlenRoot #main');
-      if (characters >= 15 || !main || !hasScreen('/settings')) return;
+      if (characters >= SHORTEST_PASSPHRASE || !main || !hasScreen('/settings')) return;
       const change = textButton('Change password', 'btn btn--primary');
       const later = textButton('Later', 'btn');
       change.addEventListener('click', openChangePassword);
       later.addEventListener('click', endAdvice);
       const text =
-        'Your password is shorter than 15 characters. A short sentence you will remember is stronger and easier to type.';
+        'Your password is shorter than 15 characters. A short sentence you will remember is stronger and easier to type.' satisfies SaysShortest;
       advice = element(
         'section',
         { class: 'note warn', role: 'status', 'aria-labelledby': 'passphraseAdvice' },

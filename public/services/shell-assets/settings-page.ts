@@ -1,3 +1,4 @@
+import type { SaysMost } from '../../shared/csv-records.ts';
 import { LIST_FILES } from '../files/list-text.ts';
 import { icons } from './icons.ts';
 import { alternatives, block, button, field, lines, note, option, page, sentence } from './parts.ts';
@@ -186,6 +187,9 @@ const masterImports: Kinds = [
 const row = (attributes: string, title: string, line: string, icon = '') =>
   `<button type="button" class="opt" ${attributes}>${icon}${lines(title, line)}<span class="chev">›</span></button>`;
 
+const TEMPLATES =
+  '<p>Download a template, fill it in a spreadsheet, then import it back. Items, customers and suppliers may also come as your own list, with its own headings. Up to 5,000 rows per file; split a larger file and import each part.</p>' satisfies SaysMost;
+
 const newBusiness = block(
   'Set Up A New Business',
   'Start from an empty set of books, or bring your existing lists in from a spreadsheet.',
@@ -196,9 +200,7 @@ const newBusiness = block(
     icons.refresh,
   )}
   <div class="lbl">Import templates</div>
-  ${note(
-    '<p>Download a template, fill it in a spreadsheet, then import it back. Items, customers and suppliers may also come as your own list, with its own headings. Up to 5,000 rows per file; split a larger file and import each part.</p>',
-  )}
+  ${note(TEMPLATES)}
   ${buttons('tpl', templates)}
   <div class="lbl">Your lists, in the import format</div>
   ${buttons('cur', currentLists)}

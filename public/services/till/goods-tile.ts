@@ -20,8 +20,8 @@ export interface GoodsTile {
   readonly mark: TrustedMarkup;
 }
 
-/** Stock of five units. */
-const LOW = 50_000n;
+/** Stock of five units is low at every till and on the owner's page of it. For its lists the server asks the item's minimum. */
+export const LOW = 50_000n;
 /** So many letters of a price fit into a tile on a small phone. */
 const MOST_IN_TILE = 10;
 /** A longer name may need more than three lines. */

@@ -1,4 +1,4 @@
-import { LONGEST_INSTRUCTION } from '../../../packages/shared/text-lengths.ts';
+import { LONGEST_INSTRUCTION, type Naming } from '../../../packages/shared/text-lengths.ts';
 import { type ReadingDay, readInstruction } from './read-instruction.ts';
 
 const MOST_INSTRUCTIONS = 10;
@@ -34,7 +34,7 @@ const QUOTED = '\0';
  */
 export function splitAccountingInstructions(input: string): readonly string[] {
   if (typeof input !== 'string' || !input.trim() || input.length > LONGEST_INSTRUCTION) {
-    throw new Error('Enter instructions of at most 8,000 characters.');
+    throw new Error('Enter instructions of at most 8,000 characters.' satisfies Naming<typeof LONGEST_INSTRUCTION>);
   }
   const parts: string[] = [];
   let start = 0;

@@ -25,7 +25,7 @@ export function singular(word: string): string {
   return word.length >= 4 && /[^s]s$/.test(word) ? word.slice(0, -1) : word;
 }
 
-/** The words for each unit in which goods are counted. */
+/** The words for each unit in which goods are counted. How much of another is in one: `server/ledger/instructions/units.ts`. */
 export const UNITS = {
   g: 'g|gms?|grams?|گرام',
   kg: 'kgs?|kilos?|kilograms?|کلو',

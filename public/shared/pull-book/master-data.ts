@@ -156,15 +156,12 @@ export const partyRow = (party: Payload, at: string): Incoming<Party> & Whole<Sh
   ad: text(party, 'address') ?? '',
   tn: text(party, 'tax_number') ?? '',
   em: text(party, 'email') ?? '',
-  // The device book doesn't have it: there, it stays as it is.
-  dd: 'payment_terms_days' in party ? daysIn(party.payment_terms_days) : undefined,
+  dd: typeof party.payment_terms_days === 'number' ? party.payment_terms_days : null,
   lim: moneyAuthority().format(String(wholeMinor(party.credit_limit_minor)), currencyOf(party)),
   clm: minorIfExact(party.credit_limit_minor) ?? null,
   obm: String(wholeMinor(party.opening_balance_minor)),
   sy: at,
 });
-
-const daysIn = (days: unknown) => (typeof days === 'number' ? days : null);
 
 const CATEGORY = recordsIn('categories', 'c', (category) => ({
   c: text(category, 'id'),

@@ -2,6 +2,7 @@ import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-con
 import { qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
 import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { lostZeros } from '../../../public/shared/own-codes.ts';
 import { day, emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
@@ -48,17 +49,6 @@ export const importItems = rowImport(item, (call) => {
     const { selling_price, purchase_price, opening_qty = '0', category_name, tax_class } = row;
     const price = (given: string | undefined) => (given === undefined ? undefined : priceOf(call, given));
     const barcode = row.barcode?.trim() || undefined;
-    const fields = stated({
-      name: row.name.trim(),
-      barcode,
-      tax_class,
-      brand: row.brand?.trim() || undefined,
-      unit: row.unit?.trim() || undefined,
-      reorder_level: row.min_stock === undefined ? undefined : levelOf(row.min_stock),
-      selling_price_minor: price(selling_price),
-      cost_price_minor: price(purchase_price),
-      category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,
-    });
     const byId = row.id ? findMaster(call, 'product', row.id) : undefined;
     const isThere = byId !== undefined && byId.sync_state !== 'deleted';
     const meant = isThere ? { known: byId, sku: '' } : meantByList(call, row.sku.trim(), row.name);
@@ -66,6 +56,21 @@ export const importItems = rowImport(item, (call) => {
     const coded = meant.known ?? sold;
     const known = coded ? String(coded.id) : barcodes.meantBy({ name: row.name, sku: meant.sku, barcode });
     if (known) barcodes.needOwn(known, barcode);
+    const held = known ? findMaster(call, 'product', known) : undefined;
+    const unit = row.unit?.trim() || undefined;
+    const least = row.min_stock === undefined ? undefined : levelOf(row.min_stock);
+    const fields = stated({
+      name: row.name.trim(),
+      barcode: barcode && lostZeros(barcode, held?.barcode) ? undefined : barcode,
+      tax_class,
+      brand: row.brand?.trim() || undefined,
+      // An exported list has these two of every item.
+      unit: unit === 'pcs' && held && !held.unit ? undefined : unit,
+      reorder_level: least === 0 && held && !held.reorder_level_scaled ? undefined : least,
+      selling_price_minor: price(selling_price),
+      cost_price_minor: price(purchase_price),
+      category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,
+    });
     const productId = known ?? ((!byId && row.id) || uuidv7());
     const isChanged =
       known !== undefined && editProduct(call, productId, { ...fields, ...stated({ barcode: sold?.barcode }) });

@@ -4,6 +4,7 @@ import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { MOST_DAYS_TO_PAY } from '../../../public/shared/days-to-pay.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
+import { lostZeros } from '../../../public/shared/own-codes.ts';
 import { personFinder } from '../../../public/shared/same-person.ts';
 import { normalizeSearch, phoneDigits } from '../../../public/shared/search-text.ts';
 import { needPartyRight } from '../../business/party-access.ts';
@@ -56,14 +57,17 @@ function partyImport(type: PartyType): RowImport {
       if (Number(credit_limit_minor) < 0) refuse(422, 'INVALID_AMOUNT', 'Enter a credit limit of zero or more.');
       // To give credit takes the right to edit a customer, as in the forms.
       if (Number(credit_limit_minor) > 0) needPartyRight(call, 'PUT', type, row.id ?? 'new');
+      const known = find(row);
       const terms = stated({
         display_name: name.trim(),
-        // A blank says nothing.
-        ...ofContacts((field) => row[field]?.trim() || undefined),
+        ...ofContacts((field) => {
+          const written = row[field]?.trim();
+          // A blank says nothing.
+          return !written || lostZeros(written, known?.[field]) ? undefined : written;
+        }),
         payment_terms_days: row.payment_terms_days,
         credit_limit_minor,
       });
-      const known = find(row);
       const same = known || row.is_other ? undefined : alike({ name, phone, opening }, isListed);
       if (same) refuse(409, 'PARTY_ALIKE', [ALIKE, { name: String(same.display_name) }]);
       const partyId = String(known?.id ?? row.id ?? uuidv7());

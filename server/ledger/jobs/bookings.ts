@@ -4,6 +4,7 @@ import type { Booking as BookingRow } from '../../../public/modules/calendar/boo
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { ServiceBooking } from '../../../public/services/service-record-contract.ts';
 import { type BookingStatus, isOpenBooking } from '../../../public/shared/work-orders.ts';
+import { CANCELLATION_TOO_SHORT, SHORTEST_REASON } from '../../../public/shared/written-reasons.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -112,8 +113,8 @@ export function setBookingStatus(
   if (booking.status === status) return;
   needOpen(call, booking, seen);
   const cancelled_reason = reason.trim();
-  if (status === 'cancelled' && cancelled_reason.length < 8) {
-    refuse(422, 'REASON_REQUIRED', 'Give a cancellation reason of at least eight characters.');
+  if (status === 'cancelled' && cancelled_reason.length < SHORTEST_REASON) {
+    refuse(422, 'REASON_REQUIRED', CANCELLATION_TOO_SHORT);
   }
   const content = status === 'cancelled' ? { ...booking.content, cancelled_reason } : booking.content;
   updateDocument(call, booking, { status, content });

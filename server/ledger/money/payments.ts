@@ -33,6 +33,8 @@ export const PAYMENTS = listOf(
   {
     columns: 'r.*, p.display_name AS party_name, a.name AS cash_account_name',
     join: 'LEFT JOIN parties p ON p.id = r.party_id LEFT JOIN accounts a ON a.id = r.cash_account_id',
+    // What was given up settles others as soon as money comes after all.
+    where: "r.sync_state <> 'deleted' OR r.payment_no NOT GLOB 'WO-*'",
     search: ['r.payment_no', 'p.display_name', 'r.reference'],
     day: 'r.payment_date',
     filters: { direction: [oneOf('receipt', 'disbursement'), 'r.direction = ?'], party_id: [id, 'r.party_id = ?'] },
@@ -381,11 +383,14 @@ export function releaseAllocation(call: LedgerCall, paymentId: string, id: strin
 }
 
 /** What goods that came back or a debt that was given up have settled stays so, as long as they do. */
-function needOwnCredit({ book }: LedgerCall, settlementId: string, partyId: string): void {
-  const origin = book.get(
+export const originOf = ({ book }: Pick<LedgerCall, 'book'>, settlementId: string, partyId: string) =>
+  book.get(
     "SELECT number FROM server_documents WHERE party_id = ? AND status <> 'void' AND content ->> 'settlement_id' = ?",
     [partyId, settlementId],
   );
+
+function needOwnCredit(call: LedgerCall, settlementId: string, partyId: string): void {
+  const origin = originOf(call, settlementId, partyId);
   if (!origin) return;
   refuse(409, 'SETTLEMENT', ['This comes from {number}. Take that back instead.', { number: String(origin.number) }]);
 }

@@ -4,7 +4,7 @@ import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { paysFor } from '../replacements.ts';
 import { needBookCurrency } from './money-source.ts';
-import { settleRest } from './settlements.ts';
+import { payOldest } from './settlements.ts';
 import { noteNamed } from './write-offs.ts';
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
@@ -23,7 +23,7 @@ export function postPayment(call: LedgerCall, asked: PaymentToPost, hlc?: string
       const { entity_id: id } = written;
       if (tender) call.book.run('UPDATE payments SET method = ? WHERE id = ?', [tender, id]);
       const isForAll = !payment.saleId && !payment.purchaseId && payment.allocationPolicy !== 'none';
-      if (isForAll) settleRest(call, id);
+      if (isForAll) payOldest(call, id, payment);
       return written;
     },
     hlc,

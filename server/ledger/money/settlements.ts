@@ -1,6 +1,6 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import type { PaymentColumns } from '../../../packages/database/posting/payment.ts';
+import type { PaymentColumns, PaymentToPost } from '../../../packages/database/posting/payment.ts';
 import { inTurn, OWED_EXPENSES } from '../../../packages/database/posting/payment-allocation.ts';
 import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -13,7 +13,7 @@ import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { askedBefore } from '../versions.ts';
-import { partsOf } from './payments.ts';
+import { partsOf, takeOff } from './payments.ts';
 
 /** What can be owed, and so be paid. An expense that is owed to a supplier counts as a bill of theirs. */
 export type PayableKind = 'sale' | 'purchase' | 'invoice' | 'bill';
@@ -290,12 +290,13 @@ export function settleParts(
 }
 
 /**
- * The engine settles sales and purchases, the only documents that devices write. What they leave settles the party's invoices
- * and bills, the oldest first: nobody is asked for that money again.
+ * Sets money for which nobody has named a document against the oldest ones. The engine, which has posted it, knows only sales, purchases
+ * and expenses. What a device has paid of them stands on its receipt and stays; the party's invoices and bills get the rest.
  */
-export function settleRest(call: LedgerCall, id: string): void {
+export function payOldest(call: LedgerCall, id: string, { isFromDevice }: Pick<PaymentToPost, 'isFromDevice'>): void {
   const payment = findDocument(call, 'payment', id);
   const [partyId, isCustomer] = [String(payment?.party_id), payment?.direction === 'receipt'];
+  if (!isFromDevice) for (const part of partsOf(call, id)) takeOff(call, part);
   const left = partsOf(call, id).reduce((rest, part) => rest - part.amountMinor, Number(payment?.amount_minor));
   if (left <= 0) return;
   for (const part of oldestFirst(call, { partyId, isCustomer }, left, { posted: left })) {

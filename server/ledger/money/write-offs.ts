@@ -57,7 +57,10 @@ interface ReturnContent {
   readonly written_off?: readonly WrittenOffPart[];
 }
 
-/** Sets what comes back of a sale, beyond what was still due on it, against what was given up there. */
+/**
+ * Sets what comes back of a sale, beyond what was still due on it, against what was given up there and is still lost. Where nobody had
+ * named the sale, that goes by what people saw open when they gave it up, and isn't worked out anew.
+ */
 export function againstWriteOffs(call: LedgerCall, saleId: string, amountMinor: number): WrittenOffPart[] {
   const before = followersOf<ReturnContent>(call, 'return', saleId).flatMap(({ status, content }) =>
     status === 'void' ? [] : (content.written_off ?? []),
@@ -65,10 +68,15 @@ export function againstWriteOffs(call: LedgerCall, saleId: string, amountMinor: 
   let left = amountMinor;
   return writeOffsOf(call, saleId).flatMap(({ id, accountId, amountMinor: givenUp }) => {
     const used = before.reduce((sum, part) => sum + (part.write_off_id === id ? part.amount_minor : 0), 0);
-    const amount_minor = Math.min(left, givenUp - used);
+    const amount_minor = Math.min(left, givenUp - used, stillLost(call, id));
     left -= amount_minor;
     return amount_minor > 0 ? { write_off_id: id, account_id: accountId, amount_minor } : [];
   });
+}
+
+function stillLost(call: LedgerCall, id: string): number {
+  const { partyId, totalMinor, content } = readOwn<Content>(call, 'write_off', id);
+  return totalMinor - sumOf(content.paid ?? []) - (returnedBy(call, String(partyId)).get(id) ?? 0);
 }
 
 /** Refuses to take a write-off back while goods that came back stand against it, or against another one of their sale. */
@@ -252,7 +260,8 @@ function settleSince(call: LedgerCall, partyId: string, since: string): void {
   if (changed.length > 0) payAnew(call, partyId, changed, payments);
 }
 
-const sumOf = (lowered: readonly Lowered[]) => lowered.reduce((sum, { amount_minor }) => sum + amount_minor, 0);
+const sumOf = (lowered: readonly Pick<Lowered, 'amount_minor'>[]) =>
+  lowered.reduce((sum, { amount_minor }) => sum + amount_minor, 0);
 
 const postLowered = (call: LedgerCall, { writeOff, accountId }: GivenUp, { day, amount_minor }: Lowered): string =>
   postJournalEntry(call, {

@@ -4,6 +4,7 @@ import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.
 import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
+import { replacedWith } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { MAY_BE_SOLD } from '../stock/stock.ts';
 import { type Medicine, medicineOfProduct } from './medicines.ts';
@@ -24,14 +25,18 @@ interface Move {
   readonly type: string;
   readonly sourceType: string;
   readonly sourceId: string;
+  readonly isIn: boolean;
+  readonly wanted: bigint;
+  /** How much of it has no lot yet. */
+  readonly left: bigint;
   /** The document of which all or a part is taken back. */
   readonly undone?: string | undefined;
 }
 
 /**
  * Gives every new movement of a medicine to its lots, at the end of the transaction that wrote it: what expires first is sold
- * first, and what comes back finds its lot. Whatever no lot allows is refused with all of its document. So the lots always hold
- * what the stock says.
+ * first, and what comes back finds its lot. One may need what another brings, such as the right transfer in place of a wrong one. Whatever
+ * no lot allows is refused with all of its document. So the lots always hold what the stock says.
  */
 export function assignLots(call: LedgerCall): void {
   const { book } = call;
@@ -39,29 +44,42 @@ export function assignLots(call: LedgerCall): void {
     'SELECT m.* FROM server_unassigned_moves u JOIN stock_movements m ON m.id = u.movement_id ORDER BY u.id',
   );
   if (moved.length === 0) return;
-  for (const row of moved) assign(call, row);
+  let waiting = moved.flatMap((row) => readMove(call, row) ?? []);
+  while (waiting.length > 0) {
+    const rest = waiting.map((move) => ({ move, left: assign(call, move) }));
+    const [short] = rest.filter(({ left }) => left > 0n);
+    if (short && rest.every(({ move, left }) => left === move.left)) refuseShortage(call, short.move);
+    waiting = rest.flatMap(({ move, left }) => (left > 0n ? [{ ...move, left }] : []));
+  }
   book.run('DELETE FROM server_unassigned_moves');
 }
 
-function assign(call: LedgerCall, row: SqlRow): void {
+function readMove(call: LedgerCall, row: SqlRow): Move | undefined {
   const medicine = medicineOfProduct(call, String(row.product_id));
-  if (!medicine) return;
+  if (!medicine) return undefined;
   const sourceId = String(row.source_id);
-  const move: Move = {
+  const change = BigInt(Number(row.qty_delta_scaled));
+  const wanted = magnitude(change);
+  return {
     medicine,
     placeId: String(row.warehouse_id),
     date: String(row.movement_date),
     type: String(row.movement_type),
     sourceType: String(row.source_type),
     sourceId,
+    isIn: change > 0n,
+    wanted,
+    left: wanted,
     undone: undoneBy(call.book, row, sourceId),
   };
-  const change = BigInt(Number(row.qty_delta_scaled));
-  const wanted = magnitude(change);
-  const parts = take(change > 0n ? arriving(call, move, wanted) : leaving(call, move), wanted);
-  const found = sum(parts.map(({ qty }) => qty));
-  if (found < wanted) refuseShortage(call, move, found);
-  for (const part of parts) write(call, move, part, change > 0n ? part.qty : -part.qty);
+}
+
+/** Gives a move to its lots as far as they have it, and tells how much is left. */
+function assign(call: LedgerCall, move: Move): bigint {
+  const { isIn, left } = move;
+  const parts = take(isIn ? arriving(call, move, left) : leaving(call, move), left);
+  for (const part of parts) write(call, move, part, isIn ? part.qty : -part.qty);
+  return left - sum(parts.map(({ qty }) => qty));
 }
 
 /** A return undoes its sale or purchase, a transfer another one, an adjustment the return whose goods came back damaged. */
@@ -141,7 +159,33 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
       ]);
     }
   }
-  return lotsAt(call, move, MAY_BE_SOLD, day);
+  // What had left with the wrong document has left, whatever became of its lots since. Only what is more than that is chosen anew.
+  const gone = goneWithWrong(call, move);
+  const more = move.left - sum([...gone.values()]);
+  const own = ({ lotId, qty }: LotPart) => {
+    const taken = gone.get(lotId) ?? 0n;
+    return taken < qty ? taken : qty;
+  };
+  return [
+    ...lotsAt(call, move, 'true').map((lot) => ({ ...lot, qty: own(lot) })),
+    ...take(
+      lotsAt(call, move, MAY_BE_SOLD, day).map((lot) => ({ ...lot, qty: lot.qty - own(lot) })),
+      more,
+    ),
+  ];
+}
+
+/** What a document that this one takes the place of had taken of each lot, as far as this one hasn't yet. */
+function goneWithWrong(call: LedgerCall, { sourceId, medicine, placeId }: Move): ReadonlyMap<string, bigint> {
+  const wrong = replacedWith(call, sourceId);
+  if (!wrong) return new Map();
+  const rows = call.book.all(
+    `SELECT l.id, SUM(iif(m.source_id = ?1, -m.qty_scaled, m.qty_scaled)) AS qty
+     FROM server_lot_moves m JOIN server_medicine_lots l ON l.id = m.lot_id
+     WHERE m.source_id IN (?1, ?2) AND m.qty_scaled < 0 AND l.product_id = ?3 AND l.place_id = ?4 GROUP BY l.id HAVING qty > 0`,
+    [wrong, sourceId, medicine.productId, placeId],
+  );
+  return new Map(rows.map(({ id, qty }) => [String(id), BigInt(Number(qty))]));
 }
 
 /**
@@ -241,10 +285,10 @@ function write({ book }: LedgerCall, move: Move, { lotId, qty, follows }: LotPar
   );
 }
 
-function refuseShortage({ book }: LedgerCall, { medicine, placeId }: Move, found: bigint): never {
+function refuseShortage({ book }: LedgerCall, { medicine, placeId, wanted, left }: Move): never {
   const place = book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
   refuse(409, 'MEDICINE_LOT_UNAVAILABLE', [
     'Only {quantity} of {name} in {place} can go: the rest isn’t there, or is expired, quarantined or recalled.',
-    { quantity: quantityText(found), name: medicine.name, place: String(place?.name) },
+    { quantity: quantityText(wanted - left), name: medicine.name, place: String(place?.name) },
   ]);
 }

@@ -53,8 +53,9 @@ const findLot = (call: LedgerCall, id: string): SqlRow =>
 /** A lot with all that ever came to it and left it. */
 export function readLot(call: LedgerCall, id: string) {
   const moves = call.book.all(
-    `SELECT m.*, m.qty_scaled AS qty_delta_scaled, (SELECT reference FROM journal_entries e
-       WHERE e.tenant_id = ? AND e.source_id = m.source_id AND e.reference <> '' ORDER BY +e.rowid LIMIT 1) AS source_no
+    `SELECT m.*, m.qty_scaled AS qty_delta_scaled, COALESCE((SELECT reference FROM journal_entries e
+       WHERE e.tenant_id = ? AND e.source_id = m.source_id AND e.reference <> '' ORDER BY +e.rowid LIMIT 1),
+       (SELECT number FROM server_documents d WHERE d.id = m.source_id)) AS source_no
      FROM server_lot_moves m WHERE m.lot_id = ? ORDER BY m.id`,
     [call.tenant.id, id],
   );
@@ -66,6 +67,7 @@ export function readLot(call: LedgerCall, id: string) {
   return {
     ...tellLot(quantified(lot)),
     product_id: lot.product_id,
+    warehouse_id: lot.place_id,
     purchase_id: (isReceived ? [id] : sameBatch(call, id)).find(isBought) ?? null,
     history: moves.map((move) => ({
       ...tell(move, 'source_type qty_delta movement_date source_id source_no'),

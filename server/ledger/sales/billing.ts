@@ -173,7 +173,8 @@ export function billTerms(
   };
 }
 
-const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =>
+/** When a customer has to pay for what is billed on this day. */
+export const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =>
   calendarShift(date, Number(readParty(call, customerId, 'customer').payment_terms_days ?? DAYS_TO_PAY));
 
 /** The sales that a source was billed as, the first one first, with those that were taken back. */

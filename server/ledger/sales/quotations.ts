@@ -24,6 +24,7 @@ import { nextNumber } from '../posting.ts';
 import { codeOfRate, rateSince, taxRuleOn } from '../tax/tax-rates.ts';
 import { percent } from '../trade-body.ts';
 import { draftInvoiceFrom, priceDraft, type TradeContent } from '../trade-documents.ts';
+import { dueDateOf } from './billing.ts';
 
 /**
  * Offers to customers. They post nothing. An accepted one becomes the draft of an invoice with the very same lines and prices,
@@ -136,13 +137,14 @@ export function convertQuotation(call: Call, quotationId: string) {
       refuse(409, 'QUOTATION_NOT_ACCEPTED', ['{number} is not accepted by the customer yet.', { number }]);
     invoice = uuidv7();
     const { valid_until: _, notes, ...lines } = content;
+    const due_date = partyId && dueDateOf(call, partyId, call.today);
     draftInvoiceFrom(call, {
       id: invoice,
       sourceId: quotationId,
       partyId,
       ...taxedToday(call, document, {
         totalMinor,
-        content: { ...lines, due_date: call.today, notes: notes ? `${number}: ${notes}` : number },
+        content: { ...lines, due_date, notes: notes ? `${number}: ${notes}` : number },
       }),
     });
     recordChange(call, { entity: 'invoice', id: invoice, action: 'create', after: { quotation: number } });

@@ -36,7 +36,7 @@ import { brought, type Entered, postEntered, taken } from '../stock/late-moves.t
 import { mainPlace } from '../stock/stock.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../stock/stock-adjustments.ts';
 import { costNow, unitCostOf } from '../stock/stock-cost.ts';
-import { moveStock, readGoods } from '../stock/stock-moves.ts';
+import { moveStock, needPlace, readGoods } from '../stock/stock-moves.ts';
 import { earlier } from '../stock/timeline.ts';
 import type { Voided } from '../voids.ts';
 import { fromKept, gather, type KeptGoods, returnedTo, sendHome, toKeep } from './delivered-goods.ts';
@@ -62,6 +62,8 @@ export interface GoodsReturn extends Pick<Entered, 'keepsCount' | 'enteredAt'> {
   readonly paidFrom?: MoneyAccount | undefined;
   /** Nobody can buy them any more: they leave the stock again at once, as a loss. */
   readonly isSpoilt?: boolean | undefined;
+  /** Where the goods lie that go back to a supplier, if somebody has said so: a recalled lot may be in a branch. */
+  readonly placeId?: string | undefined;
 }
 
 interface Content {
@@ -103,7 +105,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   // Damaged goods weren't counted with the others.
   if (!document || isSpoilt) return post();
   const leaving = items.map(({ productId, qty }) => ({ productId, qty: qtyToScaled(qty) }));
-  const placeId = placeOfReturn(call, document, source.kind === 'sale' ? [] : leaving);
+  const placeId = goods.placeId ?? placeOfReturn(call, document, source.kind === 'sale' ? [] : leaving);
   if (source.kind === 'sale') {
     const moves = brought(call, placeId, items);
     return postEntered(call, { id, day, moves, keepsCount, enteredAt, isDated: true }, post);
@@ -125,6 +127,7 @@ function postGoods(call: LedgerCall, goods: GoodsReturn): Posted {
     items: items.map(({ productId, qty }) => [productId, String(qty)]),
     ...(paidFrom && { paidFrom: paidFrom.id }),
     ...(isSpoilt && { isSpoilt }),
+    ...(goods.placeId && { placeId: goods.placeId }),
   };
   if (repeatedOwn(call, 'return', id, asked)) return { id, replayed: true };
   checkPeriod(call, date);
@@ -137,7 +140,7 @@ function postGoods(call: LedgerCall, goods: GoodsReturn): Posted {
   if (date < String(isSale ? document.sale_date : document.purchase_date)) {
     refuse(422, 'RETURN_DATE', ["A return can't be earlier than its {kind}.", { kind: [source.kind] }]);
   }
-  const placeId = placeOfReturn(call, document, isSale ? [] : items);
+  const placeId = goods.placeId ? needPlace(call, goods.placeId) : placeOfReturn(call, document, isSale ? [] : items);
   const goodsThen = isSale ? linesOfSale(call, document) : linesOfPurchase(call, document);
   const lines = returnedLines(call, { source, placeId }, items, goodsThen);
   const returned = returnedBefore(call, source.id);
@@ -383,15 +386,16 @@ function saleLines(
     return part;
   });
   const shares = tax === 0n ? [] : allocateProportionalMinor(tax, weights);
+  const owed = { account: String(paid?.account_id), party: textOf(paid?.party_id) };
   return [
     { account: AccountCode.SalesReturns, debit: net },
     ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
-    ...writtenOff.map(({ account_id, amount_minor }) => ({ account: account_id, credit: amount_minor })),
-    {
-      account: String(paid?.account_id),
-      party: textOf(paid?.party_id),
-      credit: net + tax - sum(writtenOff.map((part) => BigInt(part.amount_minor))),
-    },
+    { ...owed, credit: net + tax },
+    // The statement says both: what came back, and that it had been given up.
+    ...writtenOff.flatMap(({ account_id, amount_minor }) => [
+      { ...owed, debit: amount_minor, memo: entryNote('Had been written off') },
+      { account: account_id, credit: amount_minor },
+    ]),
     { account: AccountCode.Inventory, debit: moved },
     { account: AccountCode.CostOfGoodsSold, credit: moved },
   ];

@@ -179,7 +179,7 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   ]);
   const names = new Map(named.map(({ id, display_name }) => [id, display_name]));
   return earned
-    .filter(({ party }) => names.has(party ?? null))
+    .filter(({ party, revenue, sales }) => names.has(party ?? null) && (Number(sales) > 0 || Number(revenue) !== 0))
     .sort((one, other) => Number(minorColumn(other.revenue) - minorColumn(one.revenue)))
     .map(({ party = null, revenue, sales }) => ({
       customer_id: party,

@@ -1,4 +1,3 @@
-import type { Replaced } from '../../../packages/database/posting/instead.ts';
 import type { PurchaseToPost } from '../../../packages/database/posting/purchase-terms.ts';
 import type { SaleToPost } from '../../../packages/database/posting/sale-terms.ts';
 import {
@@ -243,14 +242,10 @@ export const momentEntered = ({ now, headers }: Pick<Call, 'now' | 'headers'>): 
 /** Posts a change of the stock by hand. What was typed wrongly of an opening stock was so from the first day. */
 export function changeStock(
   call: LedgerCall,
-  {
-    keepsCount,
-    replaces,
-    ...change
-  }: StockAdjustment & Pick<Entered, 'keepsCount'> & { readonly replaces?: Replaced | undefined },
+  { keepsCount, ...change }: StockAdjustment & Pick<Entered, 'keepsCount'>,
 ): Posted {
   const post = () => postStockAdjustment(call, change);
-  const { id, date: day, placeId, countedAt: enteredAt, isOpening, items } = change;
+  const { id, date: day, placeId, countedAt: enteredAt, isOpening, replaces, items } = change;
   const changes = items.flatMap(({ productId, delta: qty }) => (qty === undefined ? [] : [{ productId, qty }]));
   const moves = brought(call, placeId, changes);
   const enter = () => postEntered(call, { id, day, moves, keepsCount, enteredAt }, post);

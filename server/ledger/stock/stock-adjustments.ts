@@ -1,6 +1,7 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import type { Replaced } from '../../../packages/database/posting/instead.ts';
 import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -19,6 +20,7 @@ import type { Reversal } from '../reversals.ts';
 import { deliveredThen } from '../sales/delivered-goods.ts';
 import type { Voided } from '../voids.ts';
 import { changeCounted, forgetCount, keepCount } from './counts.ts';
+import { correctPrice } from './past-costs.ts';
 import { deliveredGoods, mainPlace, stockThen } from './stock.ts';
 import { costedLines, costNow, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
@@ -36,6 +38,8 @@ export interface StockAdjustment {
   readonly returnId?: string;
   /** Corrects a wrongly typed opening stock, on the day of that stock. Nothing was found or lost. */
   readonly isOpening?: boolean | undefined;
+  /** In whose place it stands. */
+  readonly replaces?: Replaced | undefined;
   readonly items: readonly AdjustedItem[];
 }
 
@@ -108,8 +112,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
     // A typed cost counts only if the product has none yet. Then it is its cost price, also for what was sold before. Where
     // some were bought, it waits: that purchase may have been a mistake.
-    const typed = goods.isPriced && goods.unitCostMinor > 0 ? 0 : (item.unitCostMinor ?? 0);
+    const wrong = typedWrongly(call, adjustment, productId);
+    const isKnown = goods.isPriced && goods.unitCostMinor > 0 && goods.unitCostMinor !== wrong;
+    const typed = isKnown ? 0 : (item.unitCostMinor ?? 0);
     if (typed > 0) editMaster(call, 'product', productId, { cost_price_minor: typed });
+    if (typed > 0 && wrong) correctPrice(call.book, productId, wrong, typed);
     const last = goods.unitCostMinor || typed;
     const worth = costNow(call, shelf, { kind: 'changed', qty });
     const isCosted = worth !== 0n || last > 0;
@@ -268,6 +275,21 @@ function changeOpening(
   if (!opening) return;
   changeCounted(call.book, opening, { posted: { qty, costMinor: BigInt(valueMinor) } });
 }
+
+/** The cost of such goods as it was typed with what this adjustment takes the place of. */
+const typedWrongly = (
+  { book }: LedgerCall,
+  { replaces }: Pick<StockAdjustment, 'replaces'>,
+  productId: string,
+): number | undefined =>
+  replaces &&
+  Number(
+    book.get(
+      `SELECT line.value ->> 'unitCostMinor' AS typed FROM server_documents d JOIN json_each(d.asked, '$.items') line
+       WHERE d.id = ? AND line.value ->> 'productId' = ?`,
+      [replaces.id, productId],
+    )?.typed ?? 0,
+  );
 
 export const ADJUSTMENTS = ownList(
   'stock_adjustment',

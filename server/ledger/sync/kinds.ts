@@ -89,8 +89,7 @@ const KINDS = {
         party && {
           ...tell(party, 'id party_type display_name archived_at'),
           ...ofContacts((field) => party[field]),
-          ...tell(party, 'currency opening_balance_minor credit_limit_minor'),
-          payment_terms_days: one('server_parties', id)?.payment_terms_days ?? null,
+          ...tell(party, 'currency opening_balance_minor credit_limit_minor payment_terms_days'),
           field_hlc: JSON.parse(String(party.field_hlc)),
         }
       );

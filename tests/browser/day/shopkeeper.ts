@@ -248,9 +248,9 @@ export async function completeSale(page: Page, sale: Sale): Promise<void> {
   await press(page, 'Complete Sale', { exact: false });
   const done = page
     .getByRole('alert')
-    .filter({ hasText: /INV-\d+/ })
+    .filter({ hasText: /INV[A-Z]*-\d+/ })
     .first();
-  const [receipt = ''] = /INV-\d+/.exec(await done.innerText()) ?? [];
+  const [receipt = ''] = /INV[A-Z]*-\d+/.exec(await done.innerText()) ?? [];
   receipts.set(sale, receipt);
   await press(page, 'New sale');
 }
@@ -274,7 +274,7 @@ export async function sellOnline(page: Page, sale: Sale): Promise<void> {
   await page.locator('[data-tender]').first().click();
   await press(page, 'Complete Sale', { exact: false });
   const done = page.getByRole('dialog').filter({ hasText: 'Sale complete' });
-  receipts.set(sale, /INV-\d+/.exec(await done.innerText())?.[0] ?? '');
+  receipts.set(sale, /INV[A-Z]*-\d+/.exec(await done.innerText())?.[0] ?? '');
   await page.keyboard.press('Escape');
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { insert } from '../../../packages/database/insert.ts';
-import { type OfflineAttendance, offlineAttendance } from '../../../packages/database/posting/attendance.ts';
+import { type AttendanceToPost, offlineAttendance } from '../../../packages/database/posting/attendance.ts';
 import {
   offlineArchiveProduct,
   offlineUpsertParty,
@@ -96,7 +96,7 @@ test('a product is added with all its fields, edited from its last version, arch
 test('a day is recorded once for each employee, and keeps its id', () => {
   const book = openTill();
   insert(book.db, 'employees', { id: idOf('ali'), tenant_id: SHOP, employee_no: '1', name: 'Ali', hire_date: DAY });
-  const day: OfflineAttendance = { employeeId: idOf('ali'), workDate: DAY, regularMinutes: 480 };
+  const day: AttendanceToPost = { employeeId: idOf('ali'), workDate: DAY, regularMinutes: 480 };
   const first = offlineAttendance(book, day);
   const again = offlineAttendance(book, { ...day, id: idOf('other'), regularMinutes: 300, status: 'half_day' });
   expect(again.entity_id).toBe(first.entity_id);

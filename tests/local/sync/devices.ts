@@ -70,5 +70,7 @@ function impatient(client: Client, travel: Way): Platform {
     };
     return travel(String(path), String(body ?? ''), deliver);
   };
-  return { ...platform, timers, network: { online: () => true, fetch } };
+  // The book stamps what it writes by the same clock.
+  const clock = { ...platform.clock, now: () => Date.now() };
+  return { ...platform, clock, timers, network: { online: () => true, fetch } };
 }

@@ -46,8 +46,8 @@ const badRoad =
 
 const idIn = ({ db }: Device, rows: string) => String(db.get(`SELECT id FROM ${rows}`)?.id);
 
-function buy(device: Device, qty: string, replaces?: Replaced): void {
-  offlinePurchase(device.book, {
+function buy(device: Device, qty: string, replaces?: Replaced): Replaced {
+  const { entity_id: id } = offlinePurchase(device.book, {
     supplierId: idIn(device, "parties WHERE party_type = 'supplier'"),
     purchaseDate: DAY,
     taxMinor: 0,
@@ -56,6 +56,7 @@ function buy(device: Device, qty: string, replaces?: Replaced): void {
     replaces,
     items: [{ productId: idIn(device, 'products'), qty, unitCostMinor: 7_000 }],
   });
+  return { id, payments: [] };
 }
 
 /** A shop with so much rice, which both of its devices know. */
@@ -299,17 +300,22 @@ withServer(
       items: [{ product_id: productId, counted_qty: '49' }],
     });
     for (const device of [till, office]) await device.sync();
-    // Two do so at once, and the second gives way.
+    // Two do so at once, one of them in two steps, and the second gives way.
     const devices = [till, office].map((device, at) => {
-      buy(device, `${50 + at}`, { id: wrong, payments: [] });
+      const half = buy(device, `${50 + at}`, { id: wrong, payments: [] });
+      if (device === till) buy(till, '52', half);
       return { device, stock: () => localStockOnHand(device.db, productId) };
     });
     for (const { stock } of devices) expect(stock()).toBe('49.0000');
+    // Three are missing.
+    const worth = { 1200: 343_000, 5100: 21_000 };
+    expect(netOf(till.db, ['1200', '5100'])).toEqual(worth);
     for (const { device } of devices) await device.sync();
     const { conflicts } = await owner.get('/sync/conflicts');
     await owner.post(`/sync/conflicts/${conflicts[0].id}/resolve`, { resolution: 'ignored' });
     for (const { device } of devices) await device.sync();
     for (const { stock } of devices) expect(stock()).toBe('49.0000');
+    expect(netOf(till.db, ['1200', '5100'])).toEqual(worth);
     expect(live(till)).toEqual(live(office));
   },
 );

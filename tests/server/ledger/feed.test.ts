@@ -253,7 +253,7 @@ test('after an update a few large books are made ready at a time, beside all ser
   const first = createBusinesses(folder, []);
   for (const id of ids) {
     const { book } = first.createBusiness(id, profile);
-    book.exec(`CREATE TABLE years AS SELECT zeroblob(${17 * 2 ** 20}) AS content; DROP INDEX idx_sm_bought;
+    book.exec(`CREATE TABLE years AS SELECT zeroblob(${17 * 2 ** 20}) AS content; ALTER TABLE parties DROP COLUMN payment_terms_days;
       DELETE FROM local_schema_version WHERE version = (SELECT MAX(version) FROM local_schema_version)`);
   }
   first.close();

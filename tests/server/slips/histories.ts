@@ -2,7 +2,7 @@ import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import type { Dice } from '../../fakes/dice.ts';
 import { type Books, differences } from './books.ts';
 import { alikeFor, freedomOf, isDayLost, isSaidLater, whatNobodyPaid } from './fairness.ts';
-import { ALL, type History, live, NEVER, of, type Slip, TWICE } from './live.ts';
+import { ALL, type History, isEnteredRightly, live, NEVER, of, type Slip, TWICE } from './live.ts';
 import type { Shop } from './shop.ts';
 import { CLOSED, FIELDS, KINDS, MADE, MATERIAL, OPENING, ORDER, type Step, type Terms } from './steps.ts';
 
@@ -94,9 +94,15 @@ export async function traceOf(shop: Shop, history: History, slip: Slip): Promise
   );
   // A closed month stays as it was, and its part stands in the first open one.
   const periods = isClosed ? ['in the end'] : undefined;
-  const freedom = freedomOf(history, meant, slip, put.books);
   const right: Books[] = [];
   let trace: string[] = [];
+  const alike = alikeFor(meant, slip);
+  // What takes the place of another one takes its moment, too: then all is as if nothing had ever been wrong.
+  if (isEnteredRightly(history.steps, slip)) {
+    const { books, refused } = await live(shop, meant);
+    return refused.length > 0 ? undefined : differences([books], put.books, { periods, alike });
+  }
+  const freedom = freedomOf(history, meant, slip, put.books);
   const late = { ...meant, steps: enteredLate(meant.steps, slip) };
   for (const one of [meant, late])
     for (const method of new Set([history.method, ...METHODS])) {
@@ -104,7 +110,7 @@ export async function traceOf(shop: Shop, history: History, slip: Slip): Promise
       if (refused.length > 0 && one === late) break;
       if (refused.length > 0) return undefined;
       right.push(books);
-      trace = differences(right, put.books, { periods, freedom, alike: alikeFor(meant, slip) });
+      trace = differences(right, put.books, { periods, freedom, alike });
       if (trace.length === 0) return whatNobodyPaid(history, meant, put.books, slip);
     }
   return trace;

@@ -152,18 +152,22 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         anewAt = now;
       };
       /** One request takes the wrong one back and enters the right one. The money that came with it is stated anew. */
-      const inItsPlace = async ({ no: now, day: today }: Step) => {
-        const { back } = KINDS[meant.kind] ?? {};
+      const replace = async (right: Step, id: string, today: string) => {
         const {
           own_payments: paid = [],
           sale_date,
           purchase_date: day = sale_date,
-        } = await shop.owner.get(`${back}/${wrong}`);
+        } = await shop.owner.get(`${KINDS[meant.kind]?.back}/${id}`);
         const later = new Set(ids.values());
         const replaced_payments = paid.filter(
           (payment: Answer) => payment.payment_date === day && !later.has(payment.id),
         );
-        await anew(meant, today, { replaces: wrong, replaced_payments });
+        await anew(right, today, { replaces: id, replaced_payments });
+      };
+      const inItsPlace = async ({ no: now, day: today }: Step) => {
+        // Some don't see at once all that was wrong.
+        if (anewFirst && ids.get(no) === wrong) await replace(mistyped(meant, field), wrong, today);
+        await replace(meant, ids.get(no) ?? '', today);
         if (field !== 'customer' && field !== 'supplier') return;
         // What was paid since stays with whoever was named before. The answer says so, and what to do then.
         const payments = steps.filter((step) => step.no <= now && ids.has(step.no) && isOf(step));
@@ -172,7 +176,7 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
           await anew(step, today);
         });
       };
-      const { correct, isReplaced } = KINDS[meant.kind] ?? {};
+      const { correct } = KINDS[meant.kind] ?? {};
       /** Whoever counts once more finds what has come since, too. */
       const layBy = (now: number) => {
         const last = steps.findLast((step) => step.no <= now && step.day === meant.day);
@@ -186,8 +190,7 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
             },
           ]
         : [{ after: backAfter, go: back }];
-      const hasFollowers = steps.some((step) => isOf(step) && !PAYS.test(step.kind) && step.no <= backAfter);
-      if (isReplaced && field !== TWICE && field !== NEVER && backAfter === anewAfter && !hasFollowers) {
+      if (slip && isEnteredRightly(steps, slip)) {
         ways.splice(0, 1, { after: backAfter, go: inItsPlace });
       } else if (!correct && field !== TWICE && field !== NEVER) {
         ways[anewFirst ? 'unshift' : 'push']({ after: anewAfter, go: enterRight });
@@ -232,6 +235,14 @@ const isCountOf = ({ kind, terms: { goods, place = 'Shop' } }: Step, moved: Step
   [OPENING, 'counted'].includes(kind) &&
   (moved.terms.goods ?? goods) === goods &&
   (moved.kind === 'transfer' || (moved.terms.place ?? place) === place);
+
+/** Whether one request takes the wrong one back and enters the right one, which no return of it hinders. */
+export function isEnteredRightly(steps: readonly Step[], { no, field, backAfter, anewAfter }: Slip): boolean {
+  const isReturn = ({ no: at, kind, terms }: Step) => of(terms) === String(no) && !PAYS.test(kind) && at <= backAfter;
+  const typed = steps.find((step) => step.no === no);
+  if (!KINDS[typed?.kind ?? '']?.isReplaced || backAfter !== anewAfter || steps.some(isReturn)) return false;
+  return ![TWICE, NEVER, ALL].includes(field);
+}
 
 const PAYS = /^payment of /;
 export const of = ({ sale, purchase }: Terms) => sale ?? purchase;

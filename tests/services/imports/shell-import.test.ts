@@ -99,7 +99,7 @@ describe('a file with a wrong row is refused whole, with the row', () => {
     ['items', items, 'A,Tea,,,5,,', 'A has a quantity, but not what it cost'],
     ['items', items, 'A,Tea,,50,,,', 'A has a value, but no quantity'],
     ['items', items, 'A,Tea,3744,93600.27,25,,', 'A: cost times quantity is 93600.00, but the total says 93600.27'],
-    ['items', items, 'A,Tea,,,,,standard', 'A tax rate is not a number'],
+    ['items', items, 'A,Tea,,,,,usual', 'A tax rate is not a number'],
     ['journal', 'date,debit_account,credit_account,amount', '2026-08-01,1000,3000,0', 'row 2 amount must be'],
     ['journal', 'date,debit_account,credit_account,amount', '01/08/2026,1000,3000,5', '01/08/2026 could be two'],
     ['taxrates', 'tax_code,rate_percent,valid_from', 'GST,17.12345,2026-01-01', 'row 2 rate_percent must have'],
@@ -292,6 +292,19 @@ describe('records that are there already', () => {
     const file = 'name,sku,sale_price\nTEA,7,55\nRice,7.5,9';
     expect(await shell.importCSV('items', file)).toMatchObject({ created: 1, updated: 1 });
     expect(shell.D.items).toMatchObject([{ c: '007', p: '55.00', s: '5' }, { c: '7.5' }]);
+  });
+
+  test('keep the telephone, the tax number and the barcode that a spreadsheet has shortened', async () => {
+    const ali = { c: 'CUST-001', n: 'Ali', p: '+923001234567', tn: '0012345' };
+    const tea = { c: 'TEA', n: 'Tea', bc: '012345678905', g: 'General', p: '50.00', k: '40.00', s: '5', t: 0 } as const;
+    shell.D.customers.push({ ...ali });
+    shell.D.items.push({ ...tea });
+    shell.S.online = false;
+    const people = 'name;code;phone;tax_number\nAli;CUST-001;923001234567;12345';
+    expect(await shell.importCSV('customers', people)).toMatchObject({ skipped: 1 });
+    const goods = 'name;sku;barcode;tax_rate\nTea;TEA;12345678905;zero';
+    expect(await shell.importCSV('items', goods)).toMatchObject({ skipped: 1 });
+    expect([shell.D.customers, shell.D.items]).toMatchObject([[ali], [tea]]);
   });
 
   test('take only the cells that were filled, and keep a posted balance', async () => {

@@ -136,7 +136,7 @@ describe('the till reads from the book', () => {
   test.each([
     [`/products?warehouse_id=${idOf('shed')}&location=${idOf('store')}`, 'one explicit stock location'],
     [`/products?location=${idOf('moon')}`, 'the selected stock location'],
-    ['/tax/returns', 'This screen is not available offline (/tax/returns).'],
+    ['/tax/codes', 'This screen is not available offline (/tax/codes).'],
     [`/parties/${idOf('nobody')}`, 'This customer isn’t on this device yet. Connect and sync.'],
     [`/accounts?tenant_id=${NEXT_DOOR}`, 'Tenant mismatch'],
   ])('%s is refused', async (path, reason) => {

@@ -1,3 +1,4 @@
+import { MIN_PIN } from '../../../public/shared/book-lock.ts';
 import type { Guide } from '../guides.ts';
 import { WHERE_THINGS_ARE } from '../names.ts';
 import { SIGN_UP } from '../page.ts';
@@ -23,7 +24,7 @@ export const firstMonth: Guide = {
           `<ol>
             <li><a href="${SIGN_UP}">Create your account</a> with your email address, a long password and the name of your shop. Three or four words in a row make a good password.</li>
             <li>Write down the ten recovery codes and keep them with the shop’s papers. If you forget your password, one of them lets you in. You see them only this once.</li>
-            <li>Choose a PIN of at least six digits; on a computer tap [Set a PIN for this device] at Home. It locks the books on this device, and opens them without internet.</li>
+            <li>Choose a PIN of at least ${MIN_PIN} digits; on a computer tap [Set a PIN for this device] at Home. It locks the books on this device, and opens them without internet.</li>
             <li>Tap [New sale]. Type what you sell and its price, and tap [Add to bill]. It needn’t be on any list.</li>
             <li>Tap [Complete Sale], then the amount that the customer gives you, and [Complete Sale] again. You see the change to give back.</li>
           </ol>
@@ -124,7 +125,7 @@ export const firstMonth: Guide = {
           `<ol>
             <li><a href="${SIGN_UP}">اپنا اکاؤنٹ بنائیں</a>: ای میل، لمبا پاس ورڈ اور دکان کا نام۔ تین چار لفظ ملا کر اچھا پاس ورڈ بن جاتا ہے۔ زبان اوپر سے بدل سکتے ہیں۔</li>
             <li>دس ریکوری کوڈ لکھ کر دکان کے کاغذوں میں رکھ لیں۔ پاس ورڈ بھول گئے تو انہی میں سے ایک کام آئے گا۔ یہ دوبارہ نظر نہیں آتے۔</li>
-            <li>کم سے کم چھ ہندسوں کا پن رکھیں؛ کمپیوٹر پر اس کے لیے ہوم پر [Set a PIN for this device] دبائیں۔ اس سے کھاتہ بند رہتا ہے، اور انٹرنیٹ کے بغیر بھی کھل جاتا ہے۔</li>
+            <li>کم سے کم ${MIN_PIN} ہندسوں کا پن رکھیں؛ کمپیوٹر پر اس کے لیے ہوم پر [Set a PIN for this device] دبائیں۔ اس سے کھاتہ بند رہتا ہے، اور انٹرنیٹ کے بغیر بھی کھل جاتا ہے۔</li>
             <li>[New sale] دبائیں۔ جو بیچ رہے ہیں اس کا نام اور قیمت لکھیں اور [Add to bill] دبائیں۔ پہلے سے فہرست میں ہونا ضروری نہیں۔</li>
             <li>[Complete Sale] دبائیں، پھر وہ رقم جو گاہک نے دی، اور ایک بار پھر [Complete Sale]۔ کتنے واپس کرنے ہیں، سامنے لکھا آ جاتا ہے۔</li>
           </ol>

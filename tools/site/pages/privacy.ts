@@ -1,3 +1,5 @@
+import { SIGNED_IN_DAYS } from '../../../server/store/sessions.ts';
+import { KNOWN_DAYS } from '../../../server/store/tries.ts';
 import { ifTold } from '../facts.ts';
 import { legalPage, WHO_RUNS_IT } from '../parts.ts';
 import { SUPPORT_LINK } from '../template.ts';
@@ -16,7 +18,7 @@ export const privacy = legalPage({
           <li><strong>Your account:</strong> your email address, and your password in a form from which nobody can read it.</li>
           <li><strong>Your books:</strong> everything that you and your staff enter, also the names, phone numbers and debts of your customers.</li>
           <li><strong>Who changed what:</strong> with each change in your books, the person, the time, and the network address of the device. The owner can look at this list.</li>
-          <li><strong>Sign-ins:</strong> which devices are signed in. One that isn’t used for 30 days is signed out. The network addresses from which you signed in are remembered for 90 days, so that strangers who guess at your password can’t lock you out.</li>
+          <li><strong>Sign-ins:</strong> which devices are signed in. One that isn’t used for ${SIGNED_IN_DAYS} days is signed out. The network addresses from which you signed in are remembered for ${KNOWN_DAYS} days, so that strangers who guess at your password can’t lock you out.</li>
         </ul>
         <p>The software uses none of this for advertising, and hands none of it on by itself.</p>
         <h2>What your own device keeps</h2>

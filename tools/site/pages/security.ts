@@ -1,3 +1,4 @@
+import { INACTIVE_MINUTES } from '../../../public/services/session/inactivity.ts';
 import { ifTold } from '../facts.ts';
 import { guideAddress } from '../guides.ts';
 import type { Page } from '../page.ts';
@@ -23,7 +24,7 @@ export const security: Page = {
         cards([
           [
             'A PIN on your phone',
-            'Without it the books there can’t be read. After 15 minutes without a touch they lock.',
+            `Without it the books there can’t be read. After ${INACTIVE_MINUTES} minutes without a touch they lock.`,
           ],
           [
             'A book for each business',

@@ -1,4 +1,5 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
+import { INACTIVE_MINUTES } from '../../../services/session/inactivity.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { fullBookAllowed } from '../../../shared/roles.ts';
@@ -20,8 +21,7 @@ export interface BookLockFunctions {
   offerBookPin(): void;
 }
 
-const BOOK_IDLE_MINUTES = 15;
-const BOOK_IDLE_MS = BOOK_IDLE_MINUTES * 60_000;
+const BOOK_IDLE_MS = INACTIVE_MINUTES * 60_000;
 /** After a lock that failed: nobody may be at the device. */
 const LOCK_AGAIN_MS = 60_000;
 const NOTICE_MS = 6_000;
@@ -138,7 +138,7 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
       if (!lock() || !business()) return shell.toast('Sign in to this business before setting a PIN');
       shell.toast([
         'Set a PIN first. The books then lock on request and after {minutes} minutes idle.',
-        { minutes: BOOK_IDLE_MINUTES },
+        { minutes: INACTIVE_MINUTES },
       ]);
       shell.showPinGate('set');
     },

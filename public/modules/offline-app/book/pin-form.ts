@@ -1,4 +1,5 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
+import { MIN_PIN } from '../../../shared/book-lock.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 
@@ -40,8 +41,7 @@ const GATES: Readonly<Record<GateForm, Gate>> = {
   },
 };
 
-/** `shortest`: so many characters a PIN has at least. */
-export function createPinForm(shell: Shell, shortest: () => number): PinForm {
+export function createPinForm(shell: Shell): PinForm {
   const { $, S } = shell;
   const { fill } = formControls(shell);
   const sheet = $('#pinSheet');
@@ -53,12 +53,12 @@ export function createPinForm(shell: Shell, shortest: () => number): PinForm {
     if (form === 'offer') {
       const message =
         'Then your sales are safe on this phone, even without a connection. Choose {count} digits or more. Without a PIN, keep this page open until your sales are sent.';
-      return [message, { count: shortest() }];
+      return [message, { count: MIN_PIN }];
     }
     if (form === 'set') {
       const message =
         'Anyone opening the books on this device will need it. Use at least {count} characters; a longer PIN is much harder to guess.';
-      return [message, { count: shortest() }];
+      return [message, { count: MIN_PIN }];
     }
     if (form !== 'unlock') return detail;
     if (!S.tenant) return 'The books for this business are locked on this device.';

@@ -6,6 +6,7 @@ import { confirm } from '../../../core/questions.ts';
 import { secondPress } from '../../../core/second-press.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { discardDeviceCopy } from '../../../services/book/device-copy.ts';
+import { MIN_PIN } from '../../../shared/book-lock.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -37,14 +38,13 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   const { onTap, typed, fill } = formControls(shell);
   const go = $<HTMLButtonElement>('#pinGo');
   const lock = () => globalThis.ZarlenBookLock;
-  const shortest = () => lock()?.MIN_PIN ?? 6;
-  const form = createPinForm(shell, shortest);
+  const form = createPinForm(shell);
   const { isShown, refuse, close, show: showPinGate } = form;
   const warned = secondPress(platform);
 
   async function setTyped(): Promise<void> {
     const pin = typed('#pinIn');
-    if (pin.length < shortest()) throw new Error(say(['Use at least {count} characters.', { count: shortest() }]));
+    if (pin.length < MIN_PIN) throw new Error(say(['Use at least {count} characters.', { count: MIN_PIN }]));
     if (pin !== typed('#pinIn2')) throw new Error('The two PINs do not match.');
     await setPin(shell, pin, close);
   }

@@ -5,6 +5,7 @@ import { nextBill } from '../../../shared/counter-state.ts';
 import type { PosCartLine } from '../../pos/ticket.ts';
 import { handOverBill } from '../../sales/new-sale/handed-bill.ts';
 import type { Shell } from '../context.ts';
+import { dueFor } from './sale-of-bill.ts';
 
 /** Medicines lie in lots, which the server alone knows. While it is there, the form of a sale sells them. */
 export interface ServerSaleFunctions {
@@ -37,18 +38,18 @@ export function installServerSale(shell: Shell): ServerSaleFunctions {
     },
 
     sellByServer({ discountMinor }, id) {
-      const isOwed = bill.pay === 'account';
+      const customer = bill.pay === 'account' ? shell.cust(bill.cust) : undefined;
       const placeId = shell.tillLocation();
       handOverBill({
         id,
         ticket: {
           cart: bill.cart.map(({ c, q }) => lineOf(c, q)),
           date: shell.isoToday(),
-          dueDate: '',
-          customerId: (isOwed && shell.cust(bill.cust)?.uid) || '',
+          ...(customer && { dueDate: dueFor(shell, customer) }),
+          customerId: customer?.uid ?? '',
           discount: shell.majorOf(discountMinor),
           method: bill.pay === 'account' ? 'Credit' : WAY_NAMES[bill.pay],
-          tender: isOwed ? '0' : shell.majorOf(shell.posTenderMinor() ?? 0n),
+          tender: customer ? '0' : shell.majorOf(shell.posTenderMinor() ?? 0n),
           ...(placeId && { placeId }),
           notes: '',
           tax: null,

@@ -11,7 +11,7 @@ import { showAuthTab } from '../../../services/session/sign-up-link.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
-import { isLongPassphrase } from '../../../shared/passphrase.ts';
+import { isLongPassphrase, SHORTEST_PASSPHRASE } from '../../../shared/passphrase.ts';
 import { codeOf, messageOf, reasonOf } from '../../../shared/reason-of.ts';
 import { localKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
@@ -148,7 +148,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
       // To let the person in takes as long again as what the answer has brought.
       await nextTurn();
       const arriving = shell.enterShell();
-      globalThis.DodevaVhellSignup?.advisePassphrase(isLongPassphrase(password) ? 15 : 0);
+      globalThis.DodevaVhellSignup?.advisePassphrase(isLongPassphrase(password) ? SHORTEST_PASSPHRASE : 0);
       shell.toast(
         recoveryCodesRemaining === null
           ? say(['Signed in as {email}', { email }])

@@ -276,7 +276,7 @@ const snapshotOf = (ticket: OpenTicket, id: string): SaleFormSnapshot => ({
     saleLocation: ticket.placeId ?? '',
     // Whoever comes back on another day sells on that day.
     saleDate: ticket.date === fiscalToday() ? '' : ticket.date,
-    saleDueDate: ticket.dueDate,
+    saleDueDate: ticket.dueDate ?? '',
     saleDiscount: ticket.discount,
     saleTax: ticket.percent ?? '',
     saleTreatment: ticket.treatment ?? '',
@@ -293,7 +293,7 @@ const ticketOf = ({ cart, method, receipts, fields }: SaleFormSnapshot): OpenTic
   customerId: fields.saleCustomer,
   placeId: fields.saleLocation,
   date: fields.saleDate || fiscalToday(),
-  dueDate: fields.saleDueDate,
+  dueDate: fields.saleDueDate || undefined,
   discount: fields.saleDiscount,
   percent: fields.saleTax,
   treatment: fields.saleTreatment,

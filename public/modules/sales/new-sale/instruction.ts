@@ -43,7 +43,6 @@ export async function instructedTicket(draft: CommandDraft): Promise<OpenTicket>
     cart,
     customerId: String(draft.party_id ?? ''),
     date: String(draft.date || fiscalToday()),
-    dueDate: '',
     method: METHODS[String(draft.payment_method)] ?? 'Cash',
     tender: String(draft.paid ?? '0'),
     discount: String(draft.discount ?? '0'),

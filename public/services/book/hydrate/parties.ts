@@ -10,7 +10,7 @@ export const partiesOf =
   (type: 'customer' | 'supplier'): Reading =>
   (isPart) =>
     `
-  SELECT id, display_name, ${CONTACTS}, currency, ${GONE} AS gone,
+  SELECT id, display_name, ${CONTACTS}, currency, payment_terms_days, ${GONE} AS gone,
     CAST(opening_balance_minor AS TEXT) AS opening_balance_minor, CAST(credit_limit_minor AS TEXT) AS credit_limit_minor
   FROM parties WHERE party_type = '${type}' AND (archived_at IS NULL OR ${GONE})
     ${isPart ? `AND ${among('rowid')}` : ''}`;

@@ -2,7 +2,7 @@ import { TAX_CLASSES } from '../../../../packages/accounting-core/offline-sales-
 import { divRound, powerOfTen } from '../../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import { isOtherItem, itemWithZeros, soldAs } from '../../../shared/own-codes.ts';
+import { isOtherItem, itemWithZeros, lostZeros, soldAs } from '../../../shared/own-codes.ts';
 import type { ShellSettings, StockItem } from '../../../shared/shell-records.ts';
 import { hasOwnRates } from '../../taxes/shell-tax-state.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
@@ -145,7 +145,7 @@ function itemFile(ground: ImportGround): ImportFile {
     }
     const terms: Partial<StockItem> = { n: name };
     if (category) terms.g = category;
-    if (barcode) terms.bc = barcode;
+    if (barcode && !lostZeros(barcode, item.bc)) terms.bc = barcode;
     if (taxClass !== undefined) terms.t = taxClass;
     if (price !== undefined) terms.p = importMoneyText(price);
     // What the server knows of an item's cost and stock comes from its documents.
@@ -370,6 +370,9 @@ function taxClassOf(
   { cur, gst = 0 }: Partial<Pick<ShellSettings, 'cur' | 'gst'>>,
 ): StockItem['t'] {
   if (!text) return undefined;
+  // An exported list has the class: the rate may be another one by now.
+  const told = (TAX_CLASSES as readonly string[]).indexOf(text.toLowerCase());
+  if (told >= 0) return told as StockItem['t'];
   const [, rate] = PERCENT.exec(text) ?? [];
   if (rate === undefined) refuseCell(['{sku} tax rate is not a number', { sku }], text, 'rate');
   if (Number(rate) === 0) return 0;

@@ -1,6 +1,7 @@
 import { say } from '../../../core/phrases.ts';
 import { MOST_DAYS_TO_PAY } from '../../../shared/days-to-pay.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { lostZeros } from '../../../shared/own-codes.ts';
 import { phoneDigits, searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
@@ -155,13 +156,17 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
     return 'created';
   }
 
-  function change(party: Party, row: PartyRow): Kept {
-    const { name, phone, opening, limit } = row;
+  function change(party: Party, written: PartyRow): Kept {
+    const { name, opening, limit } = written;
+    const phone = lostZeros(written.phone, party.p) ? '' : written.phone;
+    const taxNumber = lostZeros(written.taxNumber, party.tn) ? '' : written.taxNumber;
     if (party.arch) {
       archived.push(party.n);
       return 'skipped';
     }
-    const details = Object.entries(detailsOf(row)).filter(([field, value]) => party[field as keyof Party] !== value);
+    const details = Object.entries(detailsOf({ ...written, taxNumber })).filter(
+      ([field, value]) => party[field as keyof Party] !== value,
+    );
     const terms: Partial<Party> = Object.fromEntries(details);
     if (limit !== undefined && String(limit) !== String(party.clm ?? 0)) {
       Object.assign(terms, { lim: ground.importMoneyText(limit), clm: String(limit) });

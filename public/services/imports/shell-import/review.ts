@@ -2,7 +2,7 @@ import { element } from '../../../core/element.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { MOST_IMPORTED } from '../../../shared/csv-records.ts';
+import { MOST_IMPORTED, type SaysMost } from '../../../shared/csv-records.ts';
 import type { PageTargets } from '../../../shared/events.ts';
 import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -70,7 +70,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     ${!isTooLong && hasOpenings(rows) ? openingDayField() : ''}
     ${safeHtml(
       isTooLong
-        ? html`<p role="alert">${inMarkup('This file has more than 5,000 rows. Split it and import each part.')}</p>`
+        ? html`<p role="alert">${inMarkup('This file has more than 5,000 rows. Split it and import each part.' satisfies SaysMost)}</p>`
         : html`<p class="hint">${inMarkup(importKind(kind)?.isWhole ? ALL_OR_NOTHING : REFUSED_APART)}</p>`,
     )}
     <div class="dialog__actions">
