@@ -16,10 +16,7 @@ export interface OwnedView {
 }
 
 /** The calls of a view. They send nothing for a view that has gone, and deliver no answer to it. */
-export interface OwnedWorkflow extends OwnedView, Transport {
-  /** The same calls for a request that somebody holds beyond the view: its answer always comes. */
-  readonly held: Transport;
-}
+export interface OwnedWorkflow extends OwnedView, Transport {}
 
 /** What a workflow sends by. What is missing is refused before anything happens. */
 export type OwnedTransport = Pick<Transport, 'get'> & Partial<Transport>;
@@ -36,6 +33,16 @@ export type Identity = () => readonly unknown[];
 export type OpenModal = (markup: string, options: { onClose: () => void }) => Modal;
 
 export const CHANGED = 'This view has changed; reopen the page';
+
+/** The view has gone since its call was sent. Whoever holds the request beyond the view still needs the answer. */
+export class LateAnswer extends Error {
+  readonly answer: unknown;
+
+  constructor(answer: unknown) {
+    super(CHANGED);
+    this.answer = answer;
+  }
+}
 
 const owners = new WeakMap<View, object>();
 
@@ -62,20 +69,21 @@ export function ownedViewWorkflow(view: View, identity: Identity, transport: Own
       if (!send) throw new Error(refusal);
       assertActive();
       const answer = await send(...call);
-      assertActive();
+      if (!active()) throw new LateAnswer(answer);
       return answer;
     };
 
   const { get, post, postOnce, put, patch, del } = transport;
-  const calls: Transport = {
+  return Object.freeze({
+    active,
+    assertActive,
     get: owned(get, ''),
     post: owned(post, 'This view cannot post this document'),
     postOnce: owned(postOnce, 'This view cannot post this document'),
     put: owned(put, 'This view cannot update records'),
     patch: owned(patch, 'This view cannot update records'),
     del: owned(del, 'This view cannot delete records'),
-  };
-  return Object.freeze({ active, assertActive, ...calls, held: { ...calls, ...transport } });
+  });
 }
 
 /** Shows a dialog that goes with its business, its person and its screen, also at a plain change of the address. */

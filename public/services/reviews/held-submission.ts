@@ -9,7 +9,7 @@ import { newDocumentId, stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
 import { wasAnswered, wasRefused } from '../submission-recovery.ts';
-import type { OwnedWorkflow } from '../view-workflow.ts';
+import { LateAnswer } from '../view-workflow.ts';
 
 /** A write as it is sent. */
 export interface ReviewedRequest {
@@ -99,8 +99,9 @@ async function attempt<Request extends ReviewedRequest>(
   const { review, active, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
   const hold = (kept: ReviewIntent<Request>, reason: string): SubmissionResult => {
     kept.uncertain = true;
-    kept.failure = reason;
-    return { end: 'held', message: reason };
+    // If the form was closed meanwhile, that may be the only reason, and says nothing to the person.
+    kept.failure = active() ? reason : '';
+    return { end: 'held', message: kept.failure };
   };
   const settle = (sent: ReviewIntent<Request>, end: SubmissionResult): SubmissionResult => {
     if (!active()) sent.outcome = end;
@@ -205,16 +206,20 @@ const asSent = ({ method = 'POST', path, body, key = `recovery-${body.id}` }: Re
  * Sends a copy of a request, so that nothing that is added on the way changes what is kept. The answer comes also when the person
  * has left the view.
  */
-export function sendThrough(
-  view: Transport & Partial<Pick<OwnedWorkflow, 'held'>>,
+export async function sendThrough(
+  transport: Transport,
   { method, path, body, key }: ReviewedRequest,
 ): Promise<unknown> {
-  const transport = view.held ?? view;
   const copy = structuredClone(body);
   const keyed = key ? [{ headers: { 'Idempotency-Key': key } }] : [];
-  if (method === 'PATCH') return transport.patch(path, copy, ...keyed);
-  if (method === 'PUT') return transport.put(path, copy, ...keyed);
-  return key ? transport.postOnce(path, copy, key) : transport.post(path, copy);
+  try {
+    if (method === 'PATCH') return await transport.patch(path, copy, ...keyed);
+    if (method === 'PUT') return await transport.put(path, copy, ...keyed);
+    return await (key ? transport.postOnce(path, copy, key) : transport.post(path, copy));
+  } catch (error) {
+    if (error instanceof LateAnswer) return error.answer;
+    throw error;
+  }
 }
 
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
