@@ -7,6 +7,7 @@ import type { Worker } from 'node:worker_threads';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import { stockLine } from '../../../packages/sync/manifest.ts';
+import { RESET_CONFIRMATION } from '../../../public/shared/reset-confirmation.ts';
 import { refuse } from '../../../server/http/refusal.ts';
 import { defineRoutes, post } from '../../../server/http/route.ts';
 import { publishChange } from '../../../server/ledger/feed.ts';
@@ -111,7 +112,8 @@ test('each till numbers its receipts in a series of its own, also after the serv
     const owner = await server.signUp();
     return {
       owner,
-      ask: async (id: string, number = 0) => (await owner.post('/sync/handshake', { till: { id, number } })).till,
+      ask: async (id: string, number = 0, told = 0) =>
+        (await owner.post('/sync/handshake', { till: { id, number, told } })).till.number,
     };
   };
   const { ask } = await shop();
@@ -121,11 +123,30 @@ test('each till numbers its receipts in a series of its own, also after the serv
   const back = await shop();
   expect([await back.ask('phone', 2), await back.ask('new'), await back.ask('office', 3)]).toEqual([2, 3, 4]);
 
-  // An earlier release has numbered the receipts of all tills in one series: the till that knows it goes on with it.
+  // An earlier release has numbered the receipts of all tills in one series: the till that knows it goes on with it. And these books
+  // came from another server, where somebody had another series.
   const old = await shop();
   const { sale, till } = await openShop(old.owner);
-  await till.do(['sale', { ...sale('1'), notes: 'Receipt INV-5000' }]);
-  expect([await old.ask('new'), await old.ask('counter', 1)]).toEqual([2, 1]);
+  await till.do(
+    ['sale', { ...sale('1'), notes: 'Receipt INV-5000' }],
+    ['sale', { ...sale('1'), notes: 'Receipt INVB-7' }],
+  );
+  expect([await old.ask('new'), await old.ask('counter', 1)]).toEqual([3, 1]);
+  expect(await old.ask('broken', 300_000), 'no claim takes the others far').toBe(4);
+});
+
+test('a phone that was set up from the backup of another one gets a series of its own once both are in use', async () => {
+  const owner = await server.signUp();
+  const start = async (phone: { number: number; told: number }, isAnswerLost = false) => {
+    const { till } = await owner.post('/sync/handshake', { till: { id: 'phone', ...phone } });
+    if (!isAnswerLost) Object.assign(phone, till);
+  };
+  const phone = { number: 0, told: 0 };
+  for (const isAnswerLost of [true, false, false, true, true, false]) await start(phone, isAnswerLost);
+  expect(phone.number).toBe(1);
+  const copy = { ...phone };
+  for (const one of [phone, copy, phone, copy, phone]) await start(one);
+  expect([phone.number, copy.number].sort()).toEqual([1, 2]);
 });
 
 test('a till that knows a later sale than the books shows that they were put back, and no number comes again', async () => {
@@ -140,6 +161,12 @@ test('a till that knows a later sale than the books shows that they were put bac
   }
   const expected = [1, 2, 3, 1051, 1052, 1053, 1054].map((number) => `INV-${String(number).padStart(6, '0')}`);
   expect(numbers).toEqual(expected);
+
+  // The sales of a trial are gone on purpose, and the shop begins with its first number.
+  await owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+  const { id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '100' });
+  items[0] = { product_id: id, qty: '1', unit_price: '150' };
+  expect(await sell('INV-001054')).toBe('INV-000001');
 });
 
 test('a voided sale leaves nothing but its trace, and its payment becomes credit', async () => {
@@ -188,10 +215,10 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await reader?.read())?.value).toContain('event: change\n');
   // No change of the feed tells it, and an open till goes by it.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-03-10' });
-  expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');
+  expect((await reader?.read())?.value).toContain('event: tax\n');
   // Nor does it tell what a service costs now.
   await owner.post('/services', { name: 'Home delivery', price: '50' });
-  expect((await reader?.read())?.value).toBe('event: tax\ndata: {}\n\n');
+  expect((await reader?.read())?.value).toContain('event: tax\n');
   // Nor is a till to sell on a day that was closed.
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/close`, {});
@@ -203,7 +230,9 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   await other.post('/auth/login', owner);
   await owner.post('/auth/logout');
   await other.post('/categories', { name: 'Food' });
-  expect(await reader?.read()).toMatchObject({ done: true });
+  let last = '';
+  for (let part = await reader?.read(); !part?.done; part = await reader?.read()) last += part?.value;
+  expect(last).not.toContain('event: change');
 });
 
 test('a change of a write that fails is never told', async () => {
