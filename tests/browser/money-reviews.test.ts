@@ -104,7 +104,7 @@ test('an instruction to pay a supplier settles its bill only when the amounts ag
   await review.click();
   await page.getByRole('button', { name: 'Record payment' }).click();
   await form.getByRole('link', { name: 'Open posted journal' }).waitFor();
-  expect(sent.map(({ key }) => key)).toEqual([expect.stringMatching(/^recovery-/)]);
+  expect(sent.map(({ key }) => key)).toEqual([expect.stringMatching(/^command-/)]);
   expect(await owner.get('/payments')).toMatchObject([{ amount: '250.00', party_name: 'Ravi Mills' }]);
 });
 

@@ -23,6 +23,7 @@ const read = (request: Request) => ({
   url: request.url(),
   body: request.postData(),
   key: request.headers()['idempotency-key'],
+  review: request.headers()['x-command-review-id'],
 });
 
 /** An entry in the owner's journal, as somebody posted it by hand. */
@@ -117,7 +118,7 @@ test('a posting whose answer was lost is retried as the very same request, also 
   await review.waitFor({ state: 'detached' });
   // The third press found the answer on the server.
   expect(sent).toEqual([sent[0], sent[0]]);
-  expect(sent[0]?.key).toMatch(/^journal-reversal-/);
+  expect(sent[0]).toMatchObject({ key: expect.stringMatching(/^journal-reversal-/), review: expect.any(String) });
   expect(await reversals(shop, entry)).toBe(1);
 });
 

@@ -207,9 +207,13 @@ test('goods that were moved wrongly are moved rightly, whatever has happened sin
   await sell(jam, '5');
   await move(jam, '1', jars.id);
   expect(await held(jam)).toEqual([19, -4]);
-  const viewer = await server.hire(owner, 'viewer');
-  const asked = { ...instead, id: randomUUID(), replaces: wrongWay.id, items: [{ product_id: tea, qty: '1' }] };
-  await expect(viewer.post('/stock-transfers', asked)).rejects.toMatchObject({ status: 403 });
+  const { policy } = await owner.get('/capabilities');
+  await owner.put('/capabilities', { ...policy, role_denied: { manager: ['inventory.transfers.reverse'] } });
+  const manager = await server.hire(owner, 'manager');
+  const asked = { ...instead, items: [{ product_id: tea, qty: '1' }] };
+  await manager.post('/stock-transfers', { ...asked, id: randomUUID(), replaces: undefined });
+  const reversing = manager.post('/stock-transfers', { ...asked, id: randomUUID(), replaces: wrongWay.id });
+  await expect(reversing).rejects.toMatchObject({ status: 403 });
 });
 
 test('who takes a transfer back and enters it anew, after the stock was counted, is asked whether it is the same', async ({

@@ -17,9 +17,8 @@ const keyed = (key: string) => ({ headers: { [KEY]: key } });
 const REVIEWS = '/ai-entry/commands/reviews';
 
 /**
- * The road of what an instruction led to. The server hears that the person confirmed this very request, compares it with what it made
- * of their words, and only then gets it, once, under the review's key. What they entered themselves has nothing to be compared with:
- * it is sent at once, and they wait for one answer instead of three.
+ * The road of what an instruction led to. The server first sees the very request as a review that posts nothing, then
+ * hears that the person confirmed it, and only then gets it, once, under the review's key.
  */
 export function createCommandReviews({ network, page }: Platform, { client, request }: Collaborators) {
   const offline = () => !reachesServer({ network });
@@ -59,8 +58,7 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
       busy = true;
       try {
         if (method === 'POST') stampBody(path, body);
-        if (!reviewId) return await writePlainly(method, path, body, key);
-        const review = await confirm(reviewId, { method, path, body }, key, verify);
+        const review = await confirm({ method, path, body }, key, verify);
         const answer = await request(path, {
           method,
           body,
@@ -90,8 +88,8 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
       return key ? client.postOnceToServer(path, body, key, options) : client.postToServer(path, body, options);
     }
 
-    async function confirm(given: string, reviewed: Reviewed, key: string | undefined, verify: () => void) {
-      let id = given;
+    async function confirm(reviewed: Reviewed, key: string | undefined, verify: () => void) {
+      let id = reviewId ?? (await propose(reviewed, verify));
       const submission = () => ({ id, key: key || `command-${id}` });
       const ask = () =>
         request(`${REVIEWS}/${encodeURIComponent(id)}/confirm`, {

@@ -71,7 +71,10 @@ const runModule = (clock: Clock) =>
             'Could not save this batch to the device before uploading. Free some space and try again — nothing has been sent.',
           );
         }
+        onStatus(say('Registering this device…'));
         const drained = await needs.drainV6Outbox(onStatus);
+        owner.verify();
+        await uploader.handshake();
         owner.verify();
 
         const count = operations.length;
@@ -80,8 +83,6 @@ const runModule = (clock: Clock) =>
           operations.map(({ _ref, ...operation }) => operation),
           (done, total) => onStatus(say(['Processed {done} of {total} upload results…', { done, total }])),
         );
-        // The server checks whose books they are with the records. Where it took none, it says here why, such as a role that was changed.
-        if (summary.failed.length === count && !summary.authLost && owner.holds()) await uploader.handshake();
         // Another business's lists may be open by now. The next run of this one is told that the server has them.
         if (owner.holds()) settle(needs, operations, summary, clock.iso());
         return { ...resultOf(needs, drained, summary), ...held, hasRecords: true };

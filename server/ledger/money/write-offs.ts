@@ -351,8 +351,8 @@ export function noteNamed(call: LedgerCall, paymentId: string, saleId: string): 
 }
 
 /**
- * Pays the documents anew with what has changed: with these write-offs, and with the money for which nobody has named any. None may go
- * on asking for what isn't owed any more.
+ * Pays the documents anew with what has changed: with these write-offs, and with the money for which nobody has named any. None goes on
+ * asking for what that has paid.
  */
 function payAnew(
   call: LedgerCall,
@@ -372,7 +372,7 @@ function payAnew(
   const pay = (mostMinor: number, named: unknown, until = ''): Allocation[] => {
     const place = ({ id, date }: Payable) => (id === named ? 0 : date <= until ? 1 : 2);
     let left = mostMinor;
-    return open
+    return (tooMuch > 0 ? open : [])
       .toSorted((one, other) => place(one) - place(other))
       .flatMap((one) => {
         const amountMinor = Math.min(left, tooMuch, one.dueMinor);

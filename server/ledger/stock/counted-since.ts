@@ -1,3 +1,4 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
 import { MORE_HAS_LEFT } from '../../../packages/database/posting/instead.ts';
 import { localStockOnHandScaled } from '../../../packages/database/posting/stock-on-hand.ts';
@@ -5,7 +6,7 @@ import type { Reason } from '../../../public/shared/fill-message.ts';
 import { emptyOr, flag } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
-import { followAwaited, type ShelfMove } from './counts.ts';
+import { followAwaited, makeRoom, type ShelfMove } from './counts.ts';
 import { postLateCosts } from './late-costs.ts';
 import { settleCosts } from './settling.ts';
 import { deliveredGoods, placeNames } from './stock.ts';
@@ -14,14 +15,28 @@ import { readGoods } from './stock-moves.ts';
 /** Under `keeps_count`, whether something happened before the stock was counted, or null where the person can still be asked. */
 export const countAnswer = emptyOr(flag);
 
-/** The shelves on which goods of an order may wait for their invoice, or no longer do, once an invoice or a delivery is taken back. */
-const WAITING_BY = `
-  SELECT product_id, warehouse_id, MIN(server_moment) AS at FROM stock_movements
-  WHERE source_type = 'sale' AND source_id = ?1 AND server_moment > 0 GROUP BY 1, 2
+/** All that moves goods and can be taken back, as SQL: their index begins with the kind. */
+const MOVERS = `'sale', 'purchase', 'return', 'stock_transfer', 'stock_adjustment', 'delivery_challan', 'production_issue', 'production_completion'`;
+
+/**
+ * What a document moved, or the entry by which material is taken back, with what went out again with it, such as goods that came back
+ * damaged. The goods of an order have left with its delivery, for whoever counts, and not with its invoice.
+ */
+const MOVED_BY = `
+  SELECT m.product_id, m.warehouse_id, SUM(m.qty_delta_scaled) AS qty, MIN(m.server_moment) AS at,
+    EXISTS (SELECT 1 FROM server_billings WHERE sale_id = ?1 AND kind = 'customer_po') AS is_awaited
+  FROM stock_movements m
+  WHERE source_type IN (${MOVERS}) AND m.server_moment > 0 AND m.source_id IN (
+    SELECT ?1 UNION ALL SELECT id FROM server_documents WHERE source_id = ?1 AND +kind = 'stock_adjustment'
+    UNION ALL SELECT source_id FROM journal_entries WHERE id = ?1 AND source_type = 'production_issue')
+  GROUP BY 1, 2 HAVING SUM(m.qty_delta_scaled) <> 0
   UNION ALL
-  SELECT DISTINCT i.value ->> 'product_id', c.content ->> 'warehouse_id', w.moment
+  SELECT i.value ->> 'product_id', c.content ->> 'warehouse_id', -SUM(CAST(ROUND((i.value ->> 'qty') * ${QTY_SCALE}) AS INTEGER)),
+    w.moment, 0
   FROM server_documents c JOIN json_each(c.content, '$.items') i JOIN server_told_moments w ON w.source_id = c.id
-  WHERE c.id = ?1 AND +c.kind = 'delivery_challan'`;
+  WHERE c.id = ?1 AND +c.kind = 'delivery_challan' AND c.status <> 'void'
+    AND EXISTS (SELECT 1 FROM server_delivered_goods WHERE order_id = c.source_id)
+  GROUP BY 1, 2`;
 
 type TakingBack = LedgerCall & { readonly params: { readonly id: string } };
 
@@ -38,12 +53,16 @@ export const replacing = <T>(call: TakingBack, takeBack: () => unknown, enterRig
 
 function undo<T>(call: TakingBack, takeBack: () => T): T {
   postLateCosts(call);
-  const shelves = call.book.all(WAITING_BY, [call.params.id]).map((row) => ({
+  const moves = call.book.all(MOVED_BY, [call.params.id]).map((row) => ({
     productId: String(row.product_id),
     placeId: String(row.warehouse_id),
+    moved: BigInt(Number(row.qty)),
     at: Number(row.at),
+    isAwaited: row.is_awaited === 1,
   }));
-  const done = followAwaited(call, shelves, takeBack);
+  // A long past is worked out only later, and what a count has found with it.
+  for (const move of moves) if (!move.isAwaited) makeRoom(call, [move], move.at);
+  const done = followAwaited(call, moves, takeBack);
   settleCosts(call);
   return done;
 }

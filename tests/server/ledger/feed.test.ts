@@ -202,7 +202,7 @@ test('a voided sale leaves nothing but its trace, and its payment becomes credit
 test('a ticket opens the stream of events once, and a change is told when it is committed', async () => {
   const owner = await server.signUp();
   const { till, sale } = await openShop(owner);
-  await owner.post('/modules/enable', { modules: ['services'] });
+  await owner.post('/modules/enable', { modules: ['services', 'restaurant'] });
   const { ticket } = await owner.post('/sync/events/ticket', {});
   const open = () => fetch(`${server.url}/api/sync/events?ticket=${ticket}`);
   const stream = await open();
@@ -210,29 +210,37 @@ test('a ticket opens the stream of events once, and a change is told when it is 
   expect((await open()).status).toBe(403);
 
   const reader = stream.body?.pipeThrough(new TextDecoderStream()).getReader();
-  expect((await reader?.read())?.value).toBe('event: alive\ndata: {}\n\n');
+  /** All that comes up to these words, or to the end. */
+  const hear = async (words = '') => {
+    for (let heard = ''; ; ) {
+      const { value, done } = (await reader?.read()) ?? { done: true };
+      heard += value ?? '';
+      if (done || (words && heard.includes(words))) return heard;
+    }
+  };
+  expect(await hear('event: alive')).toBe('event: alive\ndata: {}\n\n');
   await till.do(['sale', sale('1')]);
-  expect((await reader?.read())?.value).toContain('event: change\n');
+  await hear('event: change\n');
   // No change of the feed tells it, and an open till goes by it.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '15', valid_from: '2026-03-10' });
-  expect((await reader?.read())?.value).toContain('event: tax\n');
+  expect(await hear('event: tax')).not.toContain('event: change');
   // Nor does it tell what a service costs now.
   await owner.post('/services', { name: 'Home delivery', price: '50' });
-  expect((await reader?.read())?.value).toContain('event: tax\n');
+  await hear('event: tax');
   // Nor is a till to sell on a day that was closed.
   const [year] = await owner.get('/fiscal-periods');
   await owner.post(`/fiscal-periods/${year.id}/close`, {});
-  let heard = '';
-  while (!heard.includes('event: tax')) heard += (await reader?.read())?.value;
+  await hear('event: tax');
+  // What no device has in its book is told to the pages that show it.
+  await owner.post('/tables', { name: 'Window', seats: 4 });
+  await hear('event: work');
 
   // Whoever is signed out hears nothing more.
   const other = server.visitor();
   await other.post('/auth/login', owner);
   await owner.post('/auth/logout');
   await other.post('/categories', { name: 'Food' });
-  let last = '';
-  for (let part = await reader?.read(); !part?.done; part = await reader?.read()) last += part?.value;
-  expect(last).not.toContain('event: change');
+  expect(await hear()).not.toContain('event: change');
 });
 
 test('a change of a write that fails is never told', async () => {

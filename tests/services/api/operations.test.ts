@@ -80,17 +80,18 @@ describe('what an instruction led to', () => {
   const sent = (requests: readonly { path: string }[]) =>
     requests.map(({ path }) => path.split('/').slice(2).join('/'));
 
-  test('is confirmed and sent once; edited terms are reviewed anew', async ({ page }) => {
-    page.network.answer(REVIEWS, reviewed('r2'));
+  test('is reviewed, confirmed and sent once; edited terms are reviewed anew', async ({ page }) => {
+    page.network.answer(REVIEWS, reviewed('r1'), reviewed('r2'));
     page.network.answer(`${REVIEWS}/r1/confirm`, changed);
     page.network.answer(`${REVIEWS}/r2/confirm`, confirmed('r2'));
     page.network.answer('POST /api/expenses', { body: { entry_id: 'e1', status: 'posted' } });
     const heard = page.hear('zarlen:command-result');
 
-    const transport = page.client.commandReviewTransport('r1', { operation: 'expense' });
+    const transport = page.client.commandReviewTransport(null, { operation: 'expense' });
     const [, second] = await Promise.allSettled([transport.post('/expenses', {}), transport.post('/expenses', {})]);
     expect(second).toMatchObject({ reason: { message: 'This is being saved. Wait a moment.' } });
     expect(sent(page.network.requests)).toEqual([
+      'ai-entry/commands/reviews',
       'ai-entry/commands/reviews/r1/confirm',
       'ai-entry/commands/reviews',
       'ai-entry/commands/reviews/r2/confirm',
@@ -113,28 +114,15 @@ describe('what an instruction led to', () => {
   });
 
   test.for([
-    ['a new review that would post', { body: { id: 'r2', posting_allowed: true } }, changed],
-    ['a confirmation of another review', reviewed('r2'), confirmed('r9')],
-    ['a confirmation that says nothing', reviewed('r2'), { body: { id: 'r1' } }],
+    ['a review that would post', { body: { id: 'r1', posting_allowed: true } }, confirmed('r1')],
+    ['a confirmation of another review', reviewed('r1'), confirmed('r9')],
+    ['a confirmation that says nothing', reviewed('r1'), { body: { id: 'r1' } }],
   ] as const)('%s posts nothing', async ([, review, confirmation], { page }) => {
     page.network.answer(REVIEWS, review);
     page.network.answer(`${REVIEWS}/r1/confirm`, confirmation);
-    const transport = page.client.commandReviewTransport('r1', { operation: 'expense' });
+    const transport = page.client.commandReviewTransport(null, { operation: 'expense' });
     await expect(transport.post('/expenses', {})).rejects.toThrow(/not confirmed|No financial request was sent/);
     expect(sent(page.network.requests)).not.toContain('expenses');
-  });
-
-  test('asks nothing more of the server where the person entered it: it is one request, under a key', async ({
-    page,
-  }) => {
-    page.network.answer('POST /api/expenses', { body: { entry_id: 'e1', status: 'posted' } });
-    const beforePosting = vi.fn(async () => expect(page.network.requests).toHaveLength(0));
-    const transport = page.client.commandReviewTransport(null, { operation: 'expense', beforePosting });
-    const [, second] = await Promise.allSettled([transport.post('/expenses', {}), transport.post('/expenses', {})]);
-    expect(second).toMatchObject({ reason: { message: 'This is being saved. Wait a moment.' } });
-    expect(beforePosting).toHaveBeenCalledOnce();
-    expect(sent(page.network.requests)).toEqual(['expenses']);
-    expect(page.network.requests[0]?.headers.get('idempotency-key')).toBe('kept');
   });
 
   test('waits for the connection with its draft', async ({ page }) => {

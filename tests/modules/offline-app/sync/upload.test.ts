@@ -422,7 +422,6 @@ describe('by itself,', () => {
   test('who has lost the right to keep the books hears that new customers no longer arrive', async () => {
     const { shell, platform, network } = sender;
     const body = { code: 'HOSTED_ACCESS_REQUIRED', error: 'Owners only' };
-    network.answer('POST /api/sync/push', { status: 403, body });
     network.answer('POST /api/sync/handshake', { status: 403, body });
     change();
     await platform.advance(1_500);

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { localStockOnHandScaled } from '../../../../packages/database/posting/stock-on-hand.ts';
 import { encodeHlc } from '../../../../packages/shared/hlc.ts';
 import { postPurchase, postSale } from '../../../../server/ledger/documents.ts';
 import { reverseTrade } from '../../../../server/ledger/reversals.ts';
-import { postLateCosts } from '../../../../server/ledger/stock/late-costs.ts';
-import { takeOut } from '../../../../server/ledger/stock/late-moves.ts';
+import { keepingCounts } from '../../../../server/ledger/stock/counted-since.ts';
+import { postLateCosts, settleAll } from '../../../../server/ledger/stock/late-costs.ts';
+import { bringIn, takeOut } from '../../../../server/ledger/stock/late-moves.ts';
+import { postStockAdjustment } from '../../../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../../../server/ledger/stock/stock-transfers.ts';
 import { openStockroom, TODAY } from '../../stockroom.ts';
 
@@ -56,4 +59,35 @@ test('everything stands where it happened, and what was taken back never did', a
     'moved',
   ]);
   expect(rows('server_moment IS NULL')).toEqual([]);
+});
+
+test('a long past that is worked out only later hides no goods from whoever puts a purchase right that was counted since', async () => {
+  const { call, rice, main } = await openStockroom('FIFO');
+  const pushed = { ...call, isPushed: true } as const;
+  const common = { warehouseId: main, taxRatePpm: 0 };
+  const buy = (qty: number, unitCostMinor: number, wrong?: string) =>
+    call.book.transaction(() => {
+      const id = randomUUID();
+      const items = [{ productId: rice, qty, unitCostMinor }];
+      const replaces = wrong ? { id: wrong, payments: [] } : undefined;
+      const purchase = { id, purchaseDate: TODAY, ...common, items, replaces };
+      bringIn(pushed, purchase, undefined, () => postPurchase(pushed, purchase, () => undefined));
+      postLateCosts(pushed);
+      return id;
+    });
+  const wrong = buy(100, 500);
+  for (let sold = 0; sold < 30; sold += 1) {
+    const items = [{ productId: rice, qty: 1, unitPriceMinor: 900 }];
+    postSale(call, { id: randomUUID(), saleDate: TODAY, ...common, items });
+  }
+  const items = [{ productId: rice, counted: 10 }];
+  postStockAdjustment(call, { id: randomUUID(), date: TODAY, placeId: main, items });
+  postLateCosts(call);
+  const right = buy(40, 50, wrong);
+  settleAll(call);
+  const held = () => Number(localStockOnHandScaled(call.book, rice, main)) / 10_000;
+  expect(held()).toBe(10);
+  keepingCounts({ ...pushed, params: { id: right } }, () => reverseTrade(pushed, 'purchase', right));
+  settleAll(call);
+  expect(held()).toBe(10);
 });
