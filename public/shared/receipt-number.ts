@@ -29,6 +29,15 @@ export function seriesOf(prefix: string, till: number): string {
   return prefix + letters;
 }
 
+/** The server's own numbers have six digits at least. A till that comes to as many puts a zero before them: INV-0100000. */
+export const tillNumber = (series: string, count: number): string => `${series}-${count < 100_000 ? '' : 0}${count}`;
+
+/** A till that must sell before the server has told its series counts in one of four letters, which nobody else has: INVQXKD-1043. */
+export const unknownTill = (random: { fraction(): number }): number =>
+  FOUR_LETTERS + Math.floor(random.fraction() * 26 ** 4);
+
+const FOUR_LETTERS = 26 + 26 ** 2 + 26 ** 3 + 1;
+
 /**
  * Which till of the business this device is, by the numbers that it has given; 0 when neither the server nor a paper says so. One that
  * earlier releases have numbered is of the first series.

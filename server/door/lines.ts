@@ -58,14 +58,16 @@ interface Business<T> {
  *
  * To those who aren't signed in this promises nothing: robots keep a password waiting at each of hundreds of addresses, and a round of
  * them is long. So there the last to come goes first, and whoever signs in among robots mostly waits for none of them. Whoever does is
- * the last to come once they ask again.
+ * the last to come once they ask again. A page asks whether its browser is signed in before it shows the form: what only reads counts as
+ * another business, and waits for no password.
  */
 export function openLines<T extends Errand>(mayBeLong: (errand: T) => boolean): Lines<T> {
   const businesses = new Map<string, Business<T>>();
   /** What the clock of whoever was served last showed before. */
   let clock = 0;
 
-  const businessOf = ({ business: name }: T): Business<T> => {
+  const businessOf = (errand: T): Business<T> => {
+    const name = isStranger(errand) && !errand.isWrite ? `${errand.business} who read` : errand.business;
     const business: Business<T> = businesses.get(name) ?? { clock, lines: [], inHand: new Set() };
     businesses.set(name, business);
     return business;

@@ -3,6 +3,7 @@ import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc, encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
 import { fewRandomBytes } from '../../packages/shared/uuid.ts';
 import type { Call } from '../http/route.ts';
+import type { Tenant } from '../store/businesses.ts';
 import { FEED_KINDS, type FeedKind } from './sync/kinds.ts';
 import { wake } from './sync/listeners.ts';
 import { isReadWhenAsked, keepMoment, keepTold, readRecord } from './sync/told.ts';
@@ -29,7 +30,7 @@ import { isReadWhenAsked, keepMoment, keepTold, readRecord } from './sync/told.t
  *
  * Gives the number of the change.
  */
-export function publishChange(call: LedgerCall, kind: FeedKind, operation: OperationType, id: string): number {
+export function publishChange(call: PublishingCall, kind: FeedKind, operation: OperationType, id: string): number {
   const { book, tenant, now } = call;
   const { table, stock } = FEED_KINDS[kind];
   const record = isReadWhenAsked(kind, operation) ? {} : readRecord(call, kind, id);
@@ -66,6 +67,9 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   wake(tenant.id);
   return seq;
 }
+
+/** A migration publishes, too: it has no call. */
+type PublishingCall = Pick<LedgerCall, 'book' | 'now'> & { readonly tenant: Pick<Tenant, 'id'> };
 
 /** Makes the id by which a device knows whether this is still the book that told it of a change. */
 const newOperationId = () => Buffer.from(fewRandomBytes(6)).toString('base64url');

@@ -10,6 +10,7 @@ import { refuse } from '../http/refusal.ts';
 import { type LedgerCall, stamp } from './feed.ts';
 import { moneyAccounts } from './money/bank-accounts.ts';
 import { costOfNext } from './stock/stock-cost.ts';
+import { missesNothing } from './sync/after-restore.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
 
 /** The book as the engine's writers post to it for good, with the server's own numbers. */
@@ -69,8 +70,8 @@ function salesPrefix({ book }: LedgerCall): string {
   return chosen || 'INV';
 }
 
-/** How many sales others may have saved on the days that are gone, and how far a browser is believed. */
-const [GONE_TOO, BELIEVED] = [1_000, 100_000];
+/** How many sales others may have saved on the days that are gone. */
+const GONE_TOO = 1_000;
 
 /**
  * A till that knows a later number than the books shows that they were put back to an earlier day. Its customers have papers with the
@@ -79,8 +80,8 @@ const [GONE_TOO, BELIEVED] = [1_000, 100_000];
 function nextInvoice(call: LedgerCall): string {
   const series = salesPrefix(call);
   const [, known, digits] = /^(.+)-(\d{6,9})$/.exec(call.headers?.lastInvoice ?? '') ?? [];
-  const ahead = known === series ? Number(digits) - (lastNumbers(call)[series] ?? 0) : 0;
-  if (ahead > 0 && ahead < BELIEVED) raiseNumbers(call, { [series]: Number(digits) + GONE_TOO });
+  const isAhead = known === series && Number(digits) > (lastNumbers(call)[series] ?? 0);
+  if (isAhead) goOnBehind(call, { [series]: Number(digits) + GONE_TOO });
   return nextNumber(call, series);
 }
 
@@ -99,6 +100,20 @@ export const lastNumbers = ({ book }: Pick<LedgerCall, 'book'>): Record<string, 
   Object.fromEntries(
     book.all('SELECT prefix, last FROM server_numbers').map(({ prefix, last }) => [String(prefix), Number(last)]),
   );
+
+/** How many documents of a kind may be gone. Entries that came from another program may look like one with a far higher number. */
+const BELIEVED = 100_000;
+
+/**
+ * When the books were put back to an earlier day, devices still know what came after it, and tell the highest numbers that they have
+ * seen.
+ */
+export function goOnBehind(call: Pick<LedgerCall, 'book'>, numbers: Readonly<Record<string, number>>): void {
+  if (missesNothing(call)) return;
+  const known = lastNumbers(call);
+  const told = Object.entries(numbers).filter(([series, last]) => last < (known[series] ?? 0) + BELIEVED);
+  raiseNumbers(call, Object.fromEntries(told));
+}
 
 /** Papers with these numbers are in people's hands; no new document gets one of them. */
 export function raiseNumbers({ book }: Pick<LedgerCall, 'book'>, numbers: Readonly<Record<string, number>>): void {

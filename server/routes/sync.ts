@@ -12,7 +12,8 @@ import { digits, flag, id, list, Misfit, oneOf, optional, record, text, whole } 
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
 import { headOf } from '../ledger/feed.ts';
-import { enteredAgain, goOnBehind, noteEnteredAgain, putBackAt } from '../ledger/sync/after-restore.ts';
+import { goOnBehind } from '../ledger/posting.ts';
+import { enteredAgain, noteEnteredAgain, putBackAt } from '../ledger/sync/after-restore.ts';
 import {
   conflictStats,
   datedToday,
@@ -100,9 +101,6 @@ const push = record({
 
 const sequence = digits();
 
-/** Their series have four letters at most behind INV. */
-const MOST_TILLS = 400_000;
-
 const older = record({ deviceId: optional(deviceId), fromSequence: sequence, limit: optional(whole({ min: 1 })) });
 
 /** What the series of a document begins with, and its last number. */
@@ -129,7 +127,8 @@ export const migrations: readonly Migration[] = [
   },
   {
     id: '2027-01-02 tills',
-    sql: 'CREATE TABLE server_tills (device_id TEXT PRIMARY KEY, number INTEGER NOT NULL UNIQUE) WITHOUT ROWID',
+    sql: `CREATE TABLE server_tills (
+      number INTEGER PRIMARY KEY, device_id TEXT NOT NULL, told INTEGER NOT NULL, told_before INTEGER NOT NULL)`,
   },
 ];
 
@@ -159,7 +158,7 @@ export default defineRoutes(
       ownWrites: true,
       body: record({
         deviceId: optional(deviceId),
-        till: optional(record({ id: deviceId, number: whole({ max: MOST_TILLS }) })),
+        till: optional(record({ id: deviceId, number: whole(), told: whole() })),
       }),
     },
     (call) => {
@@ -168,7 +167,8 @@ export default defineRoutes(
         data_epoch: dataEpoch(call),
         deviceId: device,
         serverSequenceNumber: headOf(call),
-        ...(till && { till: tillOf(call, till.id, till.number) }),
+        // The staff's tills sell with the server, which numbers their sales.
+        ...(till && fullBookAllowed(call.role) && { till: tillOf(call, till) }),
       };
     },
   ),

@@ -12,8 +12,18 @@ export async function faults(page: Page, place: string): Promise<string[]> {
       resultTypes: ['violations'],
     });
     // What lies half behind the bar with Complete Sale comes out when the page is scrolled.
-    const isFault = ({ failureSummary }: { failureSummary: string }) => !failureSummary.includes('partially obscured');
-    const broken = violations.flatMap(({ id, nodes }) => nodes.filter(isFault).map(({ target }) => `${id} ${target}`));
+    const isHidden = (summary: string) => summary.includes('partially obscured');
+    // A day is written over its field, whose own text is transparent.
+    const isWrittenOver = (target: string) =>
+      document.querySelector(target)?.matches('.date-field:not(.is-typing) input');
+    const broken = violations.flatMap(({ id, nodes }) =>
+      nodes
+        .filter(
+          ({ target, failureSummary }) =>
+            !isHidden(failureSummary) && !(id === 'color-contrast' && isWrittenOver(`${target}`)),
+        )
+        .map(({ target }) => `${id} ${target}`),
+    );
     // Screen readers call these invalid before anybody has been there.
     const untouched = [...document.querySelectorAll<HTMLInputElement>('form :invalid:not(fieldset, [aria-invalid])')];
     return [...broken, ...untouched.map(({ name, id }) => `invalid from the start: ${name || id}`)];

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { receiptNote } from '../../public/shared/receipt-number.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
 
@@ -16,8 +17,12 @@ test('what was posted is found by its number, and taken back as a whole', async 
     return owner.post('/ai-entry/commands/prepare', { command, selections });
   };
   const [sale] = await owner.get('/sales?status=posted');
+  const items = [{ product_id: shop['/products'], qty: '1', unit_price: '9' }];
+  const { id: atSecondTill } = await owner.post('/sales', { notes: receiptNote('INVB-1043'), items });
   const cases = [
     [`reverse sale ${sale.invoice_no}`, sale.id, {}],
+    ['reverse sale INVB-1043', atSecondTill, {}],
+    ['reverse sale invoice 1043', atSecondTill, {}],
     ['reverse stock adjustment ADJ-000001', shop['/stock-adjustments'], { source_kind: 'adjustment' }],
     ['reverse stock transfer TRF-000001', shop['/stock-transfers'], { source_kind: 'transfer' }],
     ['correct journal J-1', shop['/journal'], { action: 'correct' }],
@@ -25,6 +30,7 @@ test('what was posted is found by its number, and taken back as a whole', async 
   for (const [text, source_id, terms] of cases) {
     expect(await prepared(text), text).toMatchObject({ status: 'ready', draft: { source_id, ...terms } });
   }
+  expect((await prepared('reverse sale INV-1043')).draft ?? null, 'of another till').toBeNull();
   const asked = await prepared('reverse bank deposit');
   expect(asked).toMatchObject({ status: 'needs_clarification', requirements: ['Choose the bank movement.'] });
   expect(await prepared('reverse bank deposit', { entity: charge })).toMatchObject({

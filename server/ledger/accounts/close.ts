@@ -7,6 +7,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { majorText } from '../amounts.ts';
+import { publishChange } from '../feed.ts';
 import { settleAll } from '../stock/late-costs.ts';
 import { findPeriod, listPeriods, type Period, setStatus } from './periods.ts';
 
@@ -70,16 +71,27 @@ export function reopenPeriod(call: Call, id: string): void {
 
 /**
  * Earlier releases closed a period alone, and whoever posted before it changed its balances. What they left open there is closed now,
- * unless somebody has reopened it since: then they know.
+ * unless somebody has reopened it since: then they know. Devices hear of it as of any other change.
  */
 export const closedBehind: Migration = {
   id: '2027-01-02 periods before closed ones',
-  sql: `
-    UPDATE fiscal_periods AS p SET status = 'closed' WHERE status = 'open' AND EXISTS (
-      SELECT 1 FROM fiscal_periods later JOIN server_periods s ON s.id = later.id
-      WHERE later.tenant_id = p.tenant_id AND later.status <> 'open' AND later.start_date > p.end_date
-        AND (s.kind = 'year' OR NOT EXISTS (SELECT 1 FROM server_periods WHERE parent_id = p.id AND kind = 'month'))
-        AND ${lastChange('p.id', "= 'open'")} <= ${lastChange('later.id', "<> 'open'")})`,
+  run(book) {
+    const closed = book.all(`
+      UPDATE fiscal_periods AS p SET status = 'closed' WHERE status = 'open' AND EXISTS (
+        SELECT 1 FROM fiscal_periods later JOIN server_periods s ON s.id = later.id
+        WHERE later.tenant_id = p.tenant_id AND later.status <> 'open' AND later.start_date > p.end_date
+          AND (s.kind = 'year' OR NOT EXISTS (SELECT 1 FROM server_periods WHERE parent_id = p.id AND kind = 'month'))
+          AND ${lastChange('p.id', "= 'open'")} <= ${lastChange('later.id', "<> 'open'")})
+      RETURNING id, tenant_id`);
+    for (const { id, tenant_id } of closed) {
+      publishChange(
+        { book, tenant: { id: String(tenant_id) }, now: new Date() },
+        'fiscal_period',
+        'UPDATE',
+        String(id),
+      );
+    }
+  },
 };
 
 function lastChange(id: string, status: string): string {

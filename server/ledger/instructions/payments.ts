@@ -126,7 +126,7 @@ const dueOf = ({ totalMinor, paidMinor }: Payable) => totalMinor - paidMinor;
 
 const tellOpen = ({ call }: Preparation, document: Payable): OpenDocument => ({
   id: document.id,
-  reference: document.reference,
+  reference: document.called,
   date: document.date,
   outstanding: majorText(call, dueOf(document)),
 });
@@ -144,7 +144,11 @@ const TOO_MUCH = 'This is more than is due on the document. Correct the amount, 
 /** The documents that the money is for, none where it stays on account; undefined while that is a question. */
 function settled(preparation: Preparation, open: readonly Payable[], amount: string): readonly Part[] | undefined {
   const { command, call, told } = preparation;
-  const rows = open.map((one) => ({ ...one, name: one.reference, codes: [numberOf(one.reference)] }));
+  const rows = open.map((one) => ({
+    ...one,
+    name: one.called,
+    codes: [...codesOf(one.called), ...codesOf(one.reference)],
+  }));
   const { documents = [], document_reference: named = documents[0]?.document_reference } = command.payment ?? {};
   if (documents.length > 1) return settledSeveral(preparation, rows, documents, amount);
 
@@ -162,7 +166,7 @@ function settled(preparation: Preparation, open: readonly Payable[], amount: str
   const document = rows.find(({ id }) => id === chosen.id);
   const money = moneyText(call, paid);
   told.settlement = document
-    ? ['{money} is set against {document}.', { money, document: document.reference }]
+    ? ['{money} is set against {document}.', { money, document: document.called }]
     : ['{money} stays on account; no document is settled.', { money }];
   if (!document) return [];
   if (paid > dueOf(document)) return preparation.need(TOO_MUCH);
@@ -195,5 +199,13 @@ function settledSeveral(
 /** "Invoice 105" is INV-000105. */
 export const numberOf = (reference: string): string => /0*(\d+)\D*$/.exec(reference)?.[1] ?? reference;
 
-export const wordsFor = (said: string, rows: readonly Named[]): string =>
-  rows.some(({ name }) => name.toLowerCase() === said.trim().toLowerCase()) ? said : numberOf(said);
+/** "INV-105" is INV-000105 as well, but not INVB-105, which another till has given. */
+const shortOf = (reference: string): string => reference.replace(/-0+(?=\d)/, '-');
+
+/** By what else than its whole number people name a document. */
+export const codesOf = (reference: string): string[] => [numberOf(reference), shortOf(reference)];
+
+export const wordsFor = (said: string, rows: readonly Named[]): string => {
+  if (rows.some(({ name }) => name.toLowerCase() === said.trim().toLowerCase())) return said;
+  return /[a-z]-\d/i.test(said) ? shortOf(said) : numberOf(said);
+};

@@ -6,7 +6,7 @@ import { readProductionSettings } from '../production/production-settings.ts';
 import { ORDERS, readOrder } from '../purchases/purchase-orders.ts';
 import { showPage } from './assets.ts';
 import { findNamed, type Named } from './names.ts';
-import { numberOf, wordsFor } from './payments.ts';
+import { codesOf, wordsFor } from './payments.ts';
 import { figureIn, type Kind, type Preparation, type Preparer } from './preparation.ts';
 import { placesOf } from './records.ts';
 import { namedOrLatest } from './reversals.ts';
@@ -107,7 +107,7 @@ export const PRODUCTION = {
       const rows = open.map(({ id, order_no, order_date, supplier_name }) => ({
         id: String(id),
         name: String(order_no),
-        codes: [numberOf(String(order_no))],
+        codes: codesOf(String(order_no)),
         secondary: [order_date, supplier_name].filter(Boolean).join(' · '),
       }));
       const said = command.reference && wordsFor(command.reference, rows);
@@ -202,7 +202,7 @@ export function findCompletion(preparation: Preparation): string | undefined {
         : {
             id: String(id),
             name: String(order_no),
-            codes: [numberOf(String(order_no))],
+            codes: codesOf(String(order_no)),
             secondary: `${quantity} ${product_name} · ${completed_date}`,
           },
     ),
@@ -227,7 +227,7 @@ function findOrder(preparation: Preparation): (Named & { readonly product: Named
     product: { id: String(product_id), name: String(makes) },
     name: String(order_no),
     secondary: String(makes),
-    codes: [numberOf(String(order_no))],
+    codes: codesOf(String(order_no)),
   }));
   const ofGoods = product_name
     ? findNamed(

@@ -7,7 +7,7 @@ import { findNamed, type Named } from './names.ts';
 import { wordsFor } from './payments.ts';
 import type { Kind, Preparation, Preparer } from './preparation.ts';
 import { findParty } from './records.ts';
-import { LATEST, posted } from './reversals.ts';
+import { LATEST, posted, postedSale } from './reversals.ts';
 
 type Call = Preparation['call'];
 interface Asked {
@@ -37,10 +37,7 @@ export const RETURNS = {
     path: '/returns',
     origins: (call, { party, ...asked }) =>
       SALES.rows(call, { ...asked, ...(party && { customer_id: party }), status: 'posted', limit: LATEST }).map(
-        ({ id, invoice_no, sale_date, total, customer_id, customer_name }) => ({
-          ...posted(id, invoice_no, sale_date, total, customer_name),
-          party: customer_id ? String(customer_id) : null,
-        }),
+        (sale) => ({ ...postedSale(sale), party: sale.customer_id ? String(sale.customer_id) : null }),
       ),
     goodsOf: (call, id) => linesOfSale(call, findDocument(call, 'sale', id) ?? {}),
     naming: (sale_id) => ({ sale_id }),

@@ -1,19 +1,18 @@
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { receiptNumberIn } from '../../../public/shared/receipt-number.ts';
 import { JOURNAL } from '../accounts/journal-list.ts';
 import { PURCHASES } from '../purchases/purchases.ts';
 import { SALES } from '../sales/sales.ts';
 import { ADJUSTMENTS } from '../stock/stock-adjustments.ts';
 import { TRANSFERS } from '../stock/stock-transfers.ts';
 import type { Named } from './names.ts';
-import { numberOf, wordsFor } from './payments.ts';
+import { codesOf, wordsFor } from './payments.ts';
 import type { Kind, Preparation, Preparer } from './preparation.ts';
 
 /** What was posted, and is taken back or put right as a whole. */
 export const REVERSALS = {
   'sale.reverse': reversal('Sale', '/sales/-/reverse', (call, asked) =>
-    SALES.rows(call, { ...asked, status: 'posted' }).map(({ id, invoice_no, sale_date, total, customer_name }) =>
-      posted(id, invoice_no, sale_date, total, customer_name),
-    ),
+    SALES.rows(call, { ...asked, status: 'posted' }).map(postedSale),
   ),
   'purchase.reverse': reversal('Purchase', '/purchases/-/reverse', (call, asked) =>
     PURCHASES.rows(call, { ...asked, status: 'posted' }).map(({ id, bill_no, purchase_date, total, supplier_name }) =>
@@ -87,8 +86,17 @@ export const posted = (id: unknown, number: unknown, ...facts: readonly unknown[
   id: String(id),
   name: String(number),
   secondary: facts.filter(Boolean).join(' · '),
-  codes: [numberOf(String(number))],
+  codes: codesOf(String(number)),
 });
+
+/** The customer's paper may bear the number of a till, and people name the sale by that. */
+export function postedSale({ id, invoice_no, notes, sale_date, total, customer_name }: SaleRow): Named {
+  const receipt = receiptNumberIn(notes);
+  const sale = posted(id, invoice_no, receipt, sale_date, total, customer_name);
+  return { ...sale, codes: [invoice_no, receipt].flatMap((number) => (number ? codesOf(String(number)) : [])) };
+}
+
+type SaleRow = ReturnType<typeof SALES.rows>[number];
 
 /** Entries that nobody has taken back yet. */
 function entries(call: Call, asked: Asked, source_type: string): readonly Named[] {

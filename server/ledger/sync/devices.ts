@@ -1,6 +1,8 @@
-import { receiptNote } from '../../../public/shared/receipt-number.ts';
-import { refuse } from '../../http/refusal.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { receiptNote, seriesOf } from '../../../public/shared/receipt-number.ts';
+import { isBusy, refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import { withoutWaiting } from '../../sqlite.ts';
 
 /** A device uploads for the person who first did so from it. Another one uploads under an id of their own. */
 export function claimUploader({ book, session }: Call, deviceId: string): void {
@@ -10,28 +12,60 @@ export function claimUploader({ book, session }: Call, deviceId: string): void {
   refuse(403, 'DEVICE_OWNED_BY_ANOTHER_USER', 'This device uploads for somebody else.');
 }
 
-/**
- * Which till of the business a device is: it numbers its receipts without a connection, in a series of its own. One that `was` a
- * certain till stays it, unless another has become that since the books were put back to an earlier day. The first series is for
- * the till that has begun it, where a release has counted without this. Undefined on a full disk: there people must still get in.
- */
-export function tillOf({ book }: Pick<Call, 'book'>, device: string, was: number): number | undefined {
-  const find = () => Number(book.get('SELECT number FROM server_tills WHERE device_id = ?', [device])?.number);
-  const known = find();
-  if (known) return known;
-  try {
-    book.run(ADD_TILL, [device, was, `${receiptNote('INV-')}[0-9]*`]);
-    return find();
-  } catch (error) {
-    console.error('A new till got no series for its receipts:', error);
-    return undefined;
-  }
+/** A till as it names itself: which one it was, 0 if none, and how often it has been told so. */
+export interface KnownTill {
+  readonly id: string;
+  readonly number: number;
+  readonly told: number;
 }
 
-const ADD_TILL = `INSERT INTO server_tills (device_id, number)
-  SELECT ?1, CASE WHEN ?2 > 0 AND NOT EXISTS (SELECT 1 FROM server_tills WHERE number = ?2) THEN ?2
-    ELSE 1 + COALESCE(MAX(number), EXISTS (SELECT 1 FROM sales WHERE notes GLOB ?3)) END
-  FROM server_tills WHERE true ON CONFLICT (device_id) DO NOTHING`;
+/**
+ * Which till of the business a device is: it numbers its receipts without a connection, in a series of its own. Undefined where the book
+ * can't be written now, as on a full disk: there people must still get in.
+ */
+export function tillOf({ book }: Pick<Call, 'book'>, till: KnownTill): Omit<KnownTill, 'id'> | undefined {
+  let row: SqlRow | undefined;
+  try {
+    withoutWaiting(book, () => {
+      row = book.transaction(() => book.get(TELL_TILL, [till.id, till.number, till.told]) ?? addTill(book, till));
+    });
+  } catch (error) {
+    if (!isBusy(error)) console.error('A till was not told its series:', error);
+  }
+  return row && { number: Number(row.number), told: Number(row.told) };
+}
+
+/**
+ * Each answer counts on. Whoever names a count that is gone is a copy of the till, such as a phone that was set up from the backup of
+ * another one. The last count but one is none yet: an answer may be lost, or what the browser wrote before a power cut.
+ */
+const TELL_TILL = `UPDATE server_tills SET told = MAX(told, ?3) + 1, told_before = ?3 WHERE number = (
+    SELECT number FROM server_tills WHERE device_id = ?1 AND (told_before = ?3 OR (number = ?2 AND told <= ?3))
+    ORDER BY number = ?2 DESC LIMIT 1)
+  RETURNING number, told`;
+
+/** How many further tills the lost days may have had, after the books were put back to an earlier one. */
+const LOST_TILLS = 100;
+
+/**
+ * One that was a certain till stays it, unless another is that by now. Otherwise it gets the next series, of which nobody has a receipt:
+ * earlier releases have numbered those of all tills in the first, and the books may have come from another server.
+ */
+function addTill(book: SqliteLike, { id, number: was, told }: KnownTill): SqlRow | undefined {
+  const last = Number(book.get('SELECT MAX(number) AS last FROM server_tills')?.last ?? 0);
+  const isFree = !book.get('SELECT 1 FROM server_tills WHERE number = ?', [was]);
+  let number = was;
+  if (was === 0 || was > last + LOST_TILLS || !isFree) {
+    const given = new Set(book.all(GIVEN, [`${receiptNote('INV')}*-[0-9]*`]).map(({ series }) => series));
+    number = last + 1;
+    while (given.has(receiptNote(seriesOf('INV', number)))) number += 1;
+  }
+  const add =
+    'INSERT INTO server_tills (number, device_id, told, told_before) VALUES (?, ?, ?, ?) RETURNING number, told';
+  return book.get(add, [number, id, told + 1, told]);
+}
+
+const GIVEN = "SELECT DISTINCT substr(notes, 1, instr(notes, '-') - 1) AS series FROM sales WHERE notes GLOB ?";
 
 export interface DeviceDetails {
   readonly device_id: string;

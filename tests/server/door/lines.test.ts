@@ -89,6 +89,10 @@ test('whoever signs in while robots at hundreds of addresses wait goes before th
     ask('new here', STRANGERS, what, true);
     expect(serve(1, () => 300)).toEqual([what]);
   }
+  // Nor does the sign-in form, which comes once the page knows that nobody is signed in.
+  ask('new here', STRANGERS, 'is this browser signed in?');
+  for (let network = 200; network < 300; network += 1) ask(`${network}`, STRANGERS, 'guess', true);
+  expect(serve(2, () => 300)).toContain('is this browser signed in?');
 });
 
 test('what nobody waits for any more is dropped, wherever it stands', () => {

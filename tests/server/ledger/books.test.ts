@@ -417,6 +417,7 @@ test('months that an earlier release has left open before a closed one are close
   await change('October 2025', 'close');
   await change('August 2025', 'reopen');
   const path = await server.bookOf(owner);
+  const { server_seq: since } = await owner.get('/sync/status');
   await server.restart(async () => {
     const book = openSqlite(path);
     book.run("UPDATE fiscal_periods SET status = 'open' WHERE name IN ('July 2025', 'September 2025')");
@@ -425,6 +426,9 @@ test('months that an earlier release has left open before a closed one are close
   });
   const open = (await periods()).filter(({ status }) => status === 'open').map(({ name }) => name);
   expect(open.slice(0, 3)).toEqual([year.name, 'August 2025', 'November 2025']);
+  const { changes } = await owner.get(`/sync/pull?since=${since}`);
+  const told = changes.map(({ payload }: Answer) => `${payload.name} ${payload.status}`);
+  expect(told).toEqual(['July 2025 closed', 'September 2025 closed']);
 });
 
 test('a month is closed also once the tax of its sales goes to another account', async ({ server }) => {

@@ -7,6 +7,7 @@ import type { Worker } from 'node:worker_threads';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import { stockLine } from '../../../packages/sync/manifest.ts';
+import { RESET_CONFIRMATION } from '../../../public/shared/reset-confirmation.ts';
 import { refuse } from '../../../server/http/refusal.ts';
 import { defineRoutes, post } from '../../../server/http/route.ts';
 import { publishChange } from '../../../server/ledger/feed.ts';
@@ -111,7 +112,8 @@ test('each till numbers its receipts in a series of its own, also after the serv
     const owner = await server.signUp();
     return {
       owner,
-      ask: async (id: string, number = 0) => (await owner.post('/sync/handshake', { till: { id, number } })).till,
+      ask: async (id: string, number = 0, told = 0) =>
+        (await owner.post('/sync/handshake', { till: { id, number, told } })).till.number,
     };
   };
   const { ask } = await shop();
@@ -121,11 +123,30 @@ test('each till numbers its receipts in a series of its own, also after the serv
   const back = await shop();
   expect([await back.ask('phone', 2), await back.ask('new'), await back.ask('office', 3)]).toEqual([2, 3, 4]);
 
-  // An earlier release has numbered the receipts of all tills in one series: the till that knows it goes on with it.
+  // An earlier release has numbered the receipts of all tills in one series: the till that knows it goes on with it. And these books
+  // came from another server, where somebody had another series.
   const old = await shop();
   const { sale, till } = await openShop(old.owner);
-  await till.do(['sale', { ...sale('1'), notes: 'Receipt INV-5000' }]);
-  expect([await old.ask('new'), await old.ask('counter', 1)]).toEqual([2, 1]);
+  await till.do(
+    ['sale', { ...sale('1'), notes: 'Receipt INV-5000' }],
+    ['sale', { ...sale('1'), notes: 'Receipt INVB-7' }],
+  );
+  expect([await old.ask('new'), await old.ask('counter', 1)]).toEqual([3, 1]);
+  expect(await old.ask('broken', 300_000), 'no claim takes the others far').toBe(4);
+});
+
+test('a phone that was set up from the backup of another one gets a series of its own once both are in use', async () => {
+  const owner = await server.signUp();
+  const start = async (phone: { number: number; told: number }, isAnswerLost = false) => {
+    const { till } = await owner.post('/sync/handshake', { till: { id: 'phone', ...phone } });
+    if (!isAnswerLost) Object.assign(phone, till);
+  };
+  const phone = { number: 0, told: 0 };
+  for (const isAnswerLost of [true, false, false, true, true, false]) await start(phone, isAnswerLost);
+  expect(phone.number).toBe(1);
+  const copy = { ...phone };
+  for (const one of [phone, copy, phone, copy, phone]) await start(one);
+  expect([phone.number, copy.number].sort()).toEqual([1, 2]);
 });
 
 test('a till that knows a later sale than the books shows that they were put back, and no number comes again', async () => {
@@ -140,6 +161,12 @@ test('a till that knows a later sale than the books shows that they were put bac
   }
   const expected = [1, 2, 3, 1051, 1052, 1053, 1054].map((number) => `INV-${String(number).padStart(6, '0')}`);
   expect(numbers).toEqual(expected);
+
+  // The sales of a trial are gone on purpose, and the shop begins with its first number.
+  await owner.post('/tenant/reset', { confirm: RESET_CONFIRMATION });
+  const { id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '100' });
+  items[0] = { product_id: id, qty: '1', unit_price: '150' };
+  expect(await sell('INV-001054')).toBe('INV-000001');
 });
 
 test('a voided sale leaves nothing but its trace, and its payment becomes credit', async () => {

@@ -2,7 +2,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { plainly } from '../../../shared/reason-of.ts';
-import { seriesOf, tillIn } from '../../../shared/receipt-number.ts';
+import { seriesOf, tillIn, tillNumber, unknownTill } from '../../../shared/receipt-number.ts';
 import type { DocumentCounters } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
 import { lastReceipt } from '../book/last-receipt.ts';
@@ -12,7 +12,7 @@ import type { Shell } from '../context.ts';
 export interface LocalDocumentFunctions {
   /** The next number of a kind in the series of this till: "INV-1043". It is used up, whatever becomes of the document. */
   nextNo(kind: keyof DocumentCounters, prefix: string): string;
-  /** Whether the server has given this till a series of its own. A new one gets it together with its first goods. */
+  /** Whether this till has a series of its own, which the server tells when somebody signs in. */
   hasSeries(): boolean;
   /**
    * The end of a sentence about a document that still has to be sent: whether this device keeps it, or this page alone.
@@ -77,12 +77,14 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
     hasSeries: () => Boolean(givenNumbers().till),
     nextNo(kind, prefix) {
       const given = givenNumbers();
-      const series = seriesOf(prefix, tillIn(given));
+      const till = tillIn(given) || unknownTill(shell.platform.random);
+      const series = seriesOf(prefix, till);
       const last = kind === 'inv' ? lastReceipt(series) : 0;
       SEQ[kind] = Math.max(Number(given[kind]) || 0, SEQ[kind] || 0, last) + 1;
       const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-      if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify({ ...given, [kind]: SEQ[kind] }));
-      return `${series}-${SEQ[kind]}`;
+      const numbers = { ...given, till, [kind]: SEQ[kind] };
+      if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify(numbers));
+      return tillNumber(series, SEQ[kind]);
     },
     savedHere(kept = 'saved on this phone, waiting to upload') {
       return ` · ${say(isKeptByPageOnly() ? KEEP_OPEN : kept)}`;

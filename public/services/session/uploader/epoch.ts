@@ -156,18 +156,20 @@ export function createDataEpoch(
     const id = local.read(localKeys.uploadDevice);
     const key = ownedKeys.documentNumbers(live.session?.tenantId ?? '');
     const given = () => fieldsOf(local.readJson(key));
+    const timesTold = () => Number(given().told) || 0;
     const reply = await request('/api/sync/handshake', {
       method: 'POST',
       body: {
         deviceId: device,
         clientVersion: CLIENT_VERSION,
-        ...(id && { till: { id, number: tillIn(given()) } }),
+        ...(id && { till: { id, number: tillIn(given()), told: timesTold() } }),
       },
       timeoutMs: SYNC_DEADLINE_MS,
       repeats: true,
     });
-    const { till } = fieldsOf(reply);
-    if (till) local.write(key, JSON.stringify({ ...given(), till }));
+    const { number: till, told } = fieldsOf(fieldsOf(reply).till);
+    // Another tab may have been told since.
+    if (Number(told) > timesTold()) local.write(key, JSON.stringify({ ...given(), till, told }));
     if (before === rebuilds) return reply;
     throw epochChanged('This device has begun to get its books anew.');
   }

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { offlineSale } from '../../../../packages/database/posting/sale.ts';
 import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
 import { receiptNote } from '../../../../public/shared/receipt-number.ts';
+import { ownedKeys } from '../../../../public/shared/storage-keys.ts';
 import { idOf } from '../../../database/book.ts';
 import { karim } from '../../../fakes/karim.ts';
 import { openDevice } from '../../../sync/appliers/feed.ts';
@@ -35,6 +36,7 @@ function sellIn(device: ReturnType<typeof openDevice>, notes?: string) {
 test('a sale that only the device book has kept keeps its number', async () => {
   const page = await openShop(installLocalDocuments);
   const later = await reopen(page);
+  later.platform.storage.local.write(ownedKeys.documentNumbers(karim.tenantId), '{"till":1}');
   const device = openDevice();
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', device);
   for (const notes of [receiptNote('INV-1051'), undefined, 'Receipt INV-9000 attached', 'Receipt attached']) {
