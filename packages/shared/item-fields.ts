@@ -6,6 +6,8 @@
  * Owners have the barcode in the lists of their device, too. What else they shall see and enter there takes four lines more:
  * `SharedItem` in `shared/shell-records.ts`, `productRow` in `shared/pull-book/master-data.ts`, `productContent` in
  * `services/sync/shell-build-ops.ts`, and the form, `offline-app/forms/item-forms.ts`. The compiler names the two in the middle.
+ * What items are found by: `server/ledger/goods-texts.ts`. What an imported list tells: `GOODS` in
+ * `services/imports/list-headings.ts`.
  */
 export const ITEM_FIELDS = {
   /** No copy of the item gets what is its alone. */
