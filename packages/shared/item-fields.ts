@@ -14,6 +14,9 @@ export const ITEM_FIELDS = {
   barcode: { label: 'Barcode', most: 100, isItsOwn: true },
 } as const satisfies Readonly<Record<string, { label: string; most: number; isItsOwn: boolean }>>;
 
+/** What goods are counted in as long as nobody has said it. */
+export const USUAL_UNIT = 'pcs';
+
 export type ItemField = keyof typeof ITEM_FIELDS;
 
 export const ITEM_TEXTS = Object.keys(ITEM_FIELDS) as ItemField[];
