@@ -155,7 +155,7 @@ export function editProduct(call: Call, id: string, fields: Fields): boolean {
   return editMaster(call, 'product', id, fields);
 }
 
-/** The least that there should be of a product, as its column holds it. */
+/** The least that there should be of a product, as its column holds it. Pages send 0 for a blank: `productTerms`, `product-csv-import.ts`. */
 export function levelOf(text: string | number): number {
   const level = exactToNumber(qtyToScaled(text), 'A minimum stock');
   return level >= 0 ? level : refuse(422, 'INVALID_QUANTITY', "The minimum stock can't be below zero.");
