@@ -4,6 +4,7 @@ import { anyPlace, definePage, fromServer, type Place } from '../components/page
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { addStyle } from '../core/add-style.ts';
+import { keepingFocus } from '../core/keep-focus.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
@@ -16,6 +17,7 @@ import { issueDocument } from '../services/papers/issue-document.ts';
 import { authorizeReportAction, reportSources } from '../services/report-document-access.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { printReviewedReport } from '../services/reviewed-report-print.ts';
+import { keepFresh } from '../services/sync/keep-fresh.ts';
 import { type Period, taxCashMonth } from '../services/tax-cash-contract.ts';
 import { codeOf } from '../shared/reason-of.ts';
 import look from '../styles/statement.css';
@@ -34,8 +36,11 @@ export const taxCashPage = definePage(async (page) => {
   root.innerHTML = pageMarkup(asked);
   const field = (id: string) => part<HTMLInputElement>(root, `#${id}`);
   const [month, from, to] = [field('taxCashMonth'), field('taxCashFrom'), field('taxCashTo')];
-  const render = (query: Readonly<Record<string, string>> = { from: from.value, to: to.value }) =>
-    renderTaxAndCash(root, String(new URLSearchParams(query)), page);
+  let shown = '';
+  const render = (query: Readonly<Record<string, string>> = { from: from.value, to: to.value }) => {
+    shown = String(new URLSearchParams(query));
+    return renderTaxAndCash(root, shown, page);
+  };
 
   month.addEventListener('change', () => {
     const days = monthDays(month.value);
@@ -58,16 +63,22 @@ export const taxCashPage = definePage(async (page) => {
     });
   }
   await render();
+  // Somebody may be typing another day meanwhile.
+  keepFresh(page, () => renderTaxAndCash(root, shown, page, true));
 }, fromServer);
 
 /** The newest drawing of each page. */
 const newest = new WeakMap<Element, object>();
 
-/** Reads both reports anew, for a `month` or for the days `from` and `to`, and draws each when it comes. */
+/**
+ * Reads both reports anew, for a `month` or for the days `from` and `to`, and draws each when it comes. Where only the books have
+ * changed, the figures of before stand until then.
+ */
 export async function renderTaxAndCash(
   root: HTMLElement,
   query: string,
   place: Place = anyPlace(fromServer()),
+  isRenewal = false,
 ): Promise<void> {
   const drawing = {};
   newest.set(root, drawing);
@@ -86,18 +97,22 @@ export async function renderTaxAndCash(
 
   await Promise.all(
     panels.map(async ({ panel, report }) => {
-      panel.innerHTML = html`<h2>${inMarkup(report.heading)}</h2><div role="status">${inMarkup('Loading…')}</div>`;
-      const state = part(panel, '[role="status"]');
+      const showState = () => {
+        panel.innerHTML = html`<h2>${inMarkup(report.heading)}</h2><div role="status">${inMarkup('Loading…')}</div>`;
+        return part(panel, '[role="status"]');
+      };
+      if (!isRenewal) showState();
       try {
         const period = readPeriod(query);
         const answer = await place.get(`${report.path}?${query}`);
         if (isCurrent()) {
           const drawn = report.read(answer, currency ?? '', period);
-          drawReport(place, panel, report, drawn, isCurrent);
+          keepingFocus(panel, () => drawReport(place, panel, report, drawn, isCurrent));
           drawn.serve?.(place, panel, retry);
         }
       } catch (error) {
         if (!isCurrent()) return;
+        const state = showState();
         state.role = null;
         renderReportFailure(state, error, retry);
         if (codeOf(error) === 'CASH_FLOW_CLASSIFICATION_REQUIRED') await drawReview(place, panel, query, isCurrent);

@@ -111,7 +111,16 @@ const OF_ROLES: Readonly<Record<Role, readonly Permission[]>> = {
 /** The permissions of a role; none for a role that isn't known. */
 export const permissionsOf = (role: string): readonly Permission[] => (isRole(role) ? OF_ROLES[role] : []);
 
-const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor', 'opening', 'cost', 'total_cost_minor'];
+const COSTS = [
+  'purchase_price',
+  'purchase_price_exact',
+  'last_price',
+  'value',
+  'value_minor',
+  'opening',
+  'cost',
+  'total_cost_minor',
+];
 
 /** A record of goods or of a place as the role is told it: the counter and employees learn neither what goods cost nor what stock is worth. */
 export const toldTo = <T extends object>(role: string, record: T): Partial<T> =>

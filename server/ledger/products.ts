@@ -1,6 +1,7 @@
 import { tellTaxClass } from '../../packages/accounting-core/offline-sales-context.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../packages/database/posting/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
+import { lastPriceOf } from '../../packages/database/reads/last-price.ts';
 import { SOLD_WITHOUT_COST } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { ITEM_TEXTS, ofItemTexts, USUAL_UNIT } from '../../packages/shared/item-fields.ts';
@@ -38,7 +39,7 @@ export const PRODUCTS = listOf(
   {
     columns: `r.id, r.sku, r.name, ${ITEM_TEXTS.map((field) => `r.${field}`)}, r.category_id, r.currency, r.selling_price_minor, r.cost_price_minor,
       r.track_stock, r.costing_method, r.negative_stock, r.reorder_level_scaled, r.active, r.base_version,
-      s.tax_class, s.unit, s.brand, s.created_at, c.name AS category_name`,
+      s.tax_class, s.unit, s.brand, s.created_at, c.name AS category_name, ${lastPriceOf('r')} AS last_price_minor`,
     join: 'LEFT JOIN server_products s ON s.id = r.id LEFT JOIN categories c ON c.id = r.category_id',
     where: "r.sync_state <> 'deleted'",
     texts: GOODS_TEXTS,
@@ -282,6 +283,7 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
     currency: row.currency,
     purchase_price,
     purchase_price_exact: purchase_price,
+    ...(row.last_price_minor && { last_price: money(row.last_price_minor) }),
     selling_price,
     selling_price_exact: selling_price,
     track_stock: row.track_stock === 1,

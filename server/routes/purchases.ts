@@ -3,7 +3,7 @@ import { checkAccess } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, list, optional, record, text } from '../http/read.ts';
-import { Refusal, refuse } from '../http/refusal.ts';
+import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
@@ -16,11 +16,10 @@ import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/pur
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
 import { mayReplace, needReversible, standsAlone } from '../ledger/replacements.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
-import { keepingCounts } from '../ledger/stock/counted-since.ts';
+import { GONE_BUT_REPLACEABLE, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { momentEntered } from '../ledger/stock/late-moves.ts';
 import { needBrought } from '../ledger/stock/stock-cost.ts';
 import { askedBefore } from '../ledger/versions.ts';
-import type { Voided } from '../ledger/voids.ts';
 
 /** What was bought from suppliers and is here already. */
 
@@ -106,14 +105,8 @@ function reversePurchase(call: ReversalCall) {
   const day = String(findDocument(call, 'purchase', purchaseId)?.purchase_date);
   needReversalDay(reversalDay(call, day), body.expected_reversal_date);
   const takeBack = () => reverseTrade(call, 'purchase', purchaseId, { reversalId, memo, withPayments, seenPayments });
-  let voided: Voided;
-  try {
-    voided = keepingCounts(call, takeBack);
-  } catch (error) {
-    const isGone = error instanceof Refusal && error.code === 'INSUFFICIENT_STOCK';
-    if (!isGone || standsAlone(call, 'purchase', purchaseId)) throw error;
-    refuse(error.status, error.code, GONE_AND_NOT_REPLACED);
-  }
+  const isReplaceable = standsAlone(call, 'purchase', purchaseId);
+  const voided = keepingCounts(call, takeBack, isReplaceable ? GONE_BUT_REPLACEABLE : GONE_AND_NOT_REPLACED);
   if (!voided.replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'reverse' });
   return voided;
 }

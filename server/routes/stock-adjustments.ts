@@ -10,7 +10,7 @@ import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { needReversible, rightNumber } from '../ledger/replacements.ts';
 import { tellReversal } from '../ledger/reversals.ts';
-import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, GONE_BUT_REPLACEABLE, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { changeStock, momentEntered } from '../ledger/stock/late-moves.ts';
 import {
   ADJUSTMENTS,
@@ -89,8 +89,10 @@ export default defineRoutes(
     },
     (call) => {
       const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
-      needReversalDay(reversalDay(call, readStockAdjustment(call, call.params.id).date), expected);
-      const voided = keepingCounts(call, () => reverseStockAdjustment(call, call.params.id, { reversalId, memo }));
+      const { date, stands_alone } = readStockAdjustment(call, call.params.id);
+      needReversalDay(reversalDay(call, date), expected);
+      const takeBack = () => reverseStockAdjustment(call, call.params.id, { reversalId, memo });
+      const voided = keepingCounts(call, takeBack, stands_alone ? GONE_BUT_REPLACEABLE : undefined);
       if (!voided.replayed) recordChange(call, { entity: 'stock_adjustment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
     },

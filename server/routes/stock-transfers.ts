@@ -7,7 +7,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { needReversible, postInstead, rightNumber } from '../ledger/replacements.ts';
-import { countAnswer, keepingCounts } from '../ledger/stock/counted-since.ts';
+import { countAnswer, GONE_BUT_REPLACEABLE, keepingCounts } from '../ledger/stock/counted-since.ts';
 import { brought, momentEntered, postEntered, taken } from '../ledger/stock/late-moves.ts';
 import {
   postStockTransfer,
@@ -62,9 +62,8 @@ export default defineRoutes(
     (call) => {
       const { transfer_date } = readStockTransfer(call, call.params.id);
       needReversalDay(reversalDay(call, transfer_date), call.body.expected_reversal_date);
-      const { id: reversal, replayed } = keepingCounts(call, () =>
-        reverseStockTransfer(call, call.params.id, call.body.id),
-      );
+      const takeBack = () => reverseStockTransfer(call, call.params.id, call.body.id);
+      const { id: reversal, replayed } = keepingCounts(call, takeBack, GONE_BUT_REPLACEABLE);
       // It was taken back under another id. Pages that asked for this one would wait for it in vain.
       if (call.body.id && reversal !== call.body.id) {
         refuse(409, 'ALREADY_REVERSED', 'This transfer was taken back already.');

@@ -496,13 +496,10 @@ test('the till sells without a connection, and sends the sales when it is back',
   shop.expectError(/An unknown error occurred when fetching the script/);
   await stockShop(shop);
   const till = await openCounter(shop);
-  // What a receipt needs has arrived by now on a till that has been open for a moment.
-  const isEquipped = () =>
-    till.evaluate(async () => {
-      await globalThis.ZarlenAccountingPdf?.load();
-      return Object.keys(localStorage).some((key) => key.startsWith('dodevav.letterhead:'));
-    });
-  await expect.poll(isEquipped, UPLOAD).toBe(true);
+  // The letterhead comes with the tax rules, without which nothing is sold. What writes a PDF comes in the first pause.
+  const kept = await till.evaluate(() => Object.keys(localStorage));
+  expect(kept).toContainEqual(expect.stringMatching(/^dodevav\.letterhead:/));
+  await till.evaluate(() => globalThis.ZarlenAccountingPdf?.load());
   await till.context().setOffline(true);
   for (const number of ['INV-1043', 'INV-1044']) {
     await ringUp(till);

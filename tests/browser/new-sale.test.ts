@@ -104,6 +104,8 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await tap(page, 'Rice');
   await tap(page, 'Home delivery');
   await page.selectOption('#saleCustomer', { label: 'Haji Karim · 0300 1234567' });
+  await expect.poll(() => page.inputValue('#saleDueDate')).not.toBe('');
+  await page.fill('#saleDueDate', '');
   await page.fill('#saleDiscount', '5');
   const isKept = () => page.evaluate(() => ZarlenCommandDrafts?.loadCommandState('sale-form-draft'));
   await expect.poll(isKept).toMatchObject({ fields: { saleDiscount: '5' }, cart: [{ name: 'Rice' }, {}] });
@@ -112,6 +114,7 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await expect.poll(() => total(page).innerText()).toBe('PKR 171.10');
   const buyer = page.locator('#saleCustomer option:checked');
   await expect.poll(() => buyer.textContent()).toBe('Haji Karim · 0300 1234567');
+  expect(await page.inputValue('#saleDueDate'), 'the day that was taken out').toBe('');
 
   await page.getByRole('button', { name: 'On A/c' }).click();
   await loseAnswer(page);

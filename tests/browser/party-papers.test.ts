@@ -113,3 +113,21 @@ test('Back leads from a statement to the page on which it was asked for', async 
   await page.goBack();
   await page.locator('#p-collections.on').waitFor();
 });
+
+test('a statement on a phone says why a debt that was given up stands there again', async ({ shop }) => {
+  const { owner } = shop;
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '100', purchase_price: '5' });
+  const items = [{ product_id, qty: '10', unit_price: '10' }];
+  const { id: sale_id } = await owner.post('/sales', { customer_id, items });
+  await owner.post(`/sales/${sale_id}/pay`, { amount: '60', payment_method: 'cash' });
+  await owner.post(`/customers/${customer_id}/write-off`, { amount: '40', reason: 'Moved away' });
+  await owner.post('/returns', { sale_id, items: [{ product_id, qty: '10' }] });
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+  await page.locator('[data-khata-list] [data-daily="party"]').first().click();
+  await press(page, 'Statement');
+  const again = page.locator('#statementTable tr', { hasText: 'Had been written off' });
+  expect(await again.innerText()).toMatch(/SRN-000001\s+Had been written off\s+40\.00/);
+});

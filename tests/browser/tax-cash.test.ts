@@ -23,6 +23,13 @@ test('the tax and the cash of a period stand side by side, follow the days, and 
   expect(await row(tax, 'Input (purchases, expenses)')).toBe('None in this period');
   expect(await row(cash, 'Operating activities')).toMatch(/234\.00 .* 0\.00 .*234\.00$/);
 
+  // A colleague sells meanwhile, and whoever is about to press a button still is.
+  await tax.getByRole('button', { name: 'CSV' }).focus();
+  await owner.post('/sales', { payment_method: 'cash', tax_rate_ppm: 170_000, items: [{ ...items[0], qty: '1' }] });
+  await expect.poll(() => row(cash, 'Operating activities')).toMatch(/351\.00 .* 0\.00 .*351\.00$/);
+  await expect.poll(() => row(tax, 'Output (sales)')).toMatch(/^17% .*300\.00 .*51\.00 2$/);
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain('CSV');
+
   const saved = page.waitForEvent('download');
   await tax.getByRole('button', { name: 'CSV' }).click();
   const file = await saved;
@@ -31,7 +38,7 @@ test('the tax and the cash of a period stand side by side, follow the days, and 
   );
   const [head, first] = (await text(await file.createReadStream())).split(/\r?\n/);
   expect(head).toContain('Side,Rate,Taxable value,Tax,Documents,Reconciled');
-  expect(first).toContain('PKR,Output,17%,200.00,34.00,1,true');
+  expect(first).toContain('PKR,Output,17%,300.00,51.00,2,true');
 
   const from = page.locator('.page.on').getByLabel('From');
   await from.fill('2999-01-01');

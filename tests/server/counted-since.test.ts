@@ -4,7 +4,7 @@ import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { encodeHlc } from '../../packages/shared/hlc.ts';
 import { type Answer, type RefusedCall, test } from './harness.ts';
 import { openShop, purchaseOf } from './ledger/device.ts';
-import { balances } from './proved.ts';
+import { balances, expectAgreement } from './proved.ts';
 import { openWorkshop, WIP } from './workshop.ts';
 
 /** Each is entered by mistake, the shelf is counted, and then the mistake is found. 20 bags at 10 lie there, or what is left of them. */
@@ -641,4 +641,25 @@ test('what broke before the stock was counted is lost once, though somebody type
     await owner.post(`/stock-adjustments/${broken.id}/reverse`, { reason: 'Not broken' });
     expect(await onHand()).toBe('17');
   }
+});
+
+test('a return by mistake whose goods are gone is taken back after a count, as its refusal says', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '5', purchase_price: '10' });
+  const sell = (qty: string) =>
+    owner.post('/sales', { payment_method: 'cash', items: [{ product_id, qty, unit_price: '15' }] });
+  const { id: sale_id } = await sell('3');
+  const back = await owner.post('/returns', { sale_id, items: [{ product_id, qty: '2' }] });
+  server.pass({ minutes: 1 });
+  await sell('4');
+  const takeBack = () => owner.post(`/returns/${back.id}/reverse`, {});
+  await expect(takeBack()).rejects.toThrow('Count what is left of it first, then take this back.');
+  server.pass({ minutes: 1 });
+  await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id, counted_qty: '0' }] });
+  server.pass({ minutes: 1 });
+  await takeBack();
+  expect((await owner.get(`/products/${product_id}`)).stock_qty).toBe('0');
+  await expectAgreement(owner);
 });

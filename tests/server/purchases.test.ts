@@ -70,6 +70,22 @@ test('a purchase brings goods and services with one discount, one tax and what w
   ).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
 });
 
+test('goods whose price nobody has typed are offered at what they cost the last time', async ({ server }) => {
+  const owner = await server.signUp();
+  const { body } = await openBuyingShop(owner);
+  const { id: soap } = await owner.post('/products', { name: 'Soap', selling_price: '90' });
+  const buy = (unit_cost: string) =>
+    owner.post('/purchases', body({ items: [{ product_id: soap, qty: '3', unit_cost }] }));
+  await buy('60');
+  const wrong = await buy('6');
+  const told = async () => (await owner.get('/products?q=Soap&status=active'))[0];
+  expect(await told()).toMatchObject({ purchase_price_exact: '0.00', last_price: '6.00' });
+  await owner.post(`/purchases/${wrong.id}/reverse`, {});
+  expect(await told()).toMatchObject({ last_price: '60.00' });
+  await owner.put(`/products/${soap}`, { ...(await told()), purchase_price: '65' });
+  expect(await told()).not.toHaveProperty('last_price');
+});
+
 test('a purchase whose answer was lost is known again, though its tax rate was put right since', async ({ server }) => {
   const owner = await server.signUp();
   const { body } = await openBuyingShop(owner);

@@ -261,3 +261,48 @@ test('a walk-in customer gets the money from where the shop takes it, and what i
   expect(await balances(owner, '1000', '1200', '5000', '5100')).toEqual(['0', '1800.00', '200.00', '0']);
   await expectAgreement(owner);
 });
+
+test('what came back settles its document also when the payment that had done so is taken back', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '50', purchase_price: '10' });
+  const [buyer, mill] = [
+    (await owner.post('/customers', { name: 'Ali' })).id,
+    (await owner.post('/suppliers', { name: 'Ravi Mills' })).id,
+  ];
+  const sell = async () =>
+    owner.post('/sales', { customer_id: buyer, items: [{ product_id, qty: '10', unit_price: '10' }] });
+  const dueOf = async ({ id }: Answer) => (await owner.get(`/sales/${id}`)).balance_due;
+  const balance = async () => (await owner.get(`/customers/${buyer}/history`)).closing_balance;
+
+  const sale = await sell();
+  const part = await owner.post(`/sales/${sale.id}/pay`, { amount: '60', payment_method: 'cash' });
+  await owner.post('/returns', { sale_id: sale.id, items: [{ product_id, qty: '8' }] });
+  expect([await dueOf(sale), await balance()]).toEqual(['0.00', '-40.00']);
+  await owner.post(`/payments/${part.id}/reverse`, {});
+  expect([await dueOf(sale), await balance()]).toEqual(['20.00', '20.00']);
+
+  const other = await sell();
+  const paid = await owner.post(`/sales/${other.id}/pay`, { amount: '100', payment_method: 'cash' });
+  const back = await owner.post('/returns', { sale_id: other.id, items: [{ product_id, qty: '10' }] });
+  await owner.post(`/payments/${paid.id}/reverse`, {});
+  expect([await dueOf(other), await balance()]).toEqual(['0.00', '20.00']);
+  await owner.post(`/returns/${back.id}/reverse`, {});
+  expect([await dueOf(other), await balance()]).toEqual(['100.00', '120.00']);
+
+  // Who has had the money for what came back owes the price again.
+  const { id: customer_id } = await owner.post('/customers', { name: 'Sana' });
+  const refunded = await owner.post('/sales', { customer_id, items: [{ product_id, qty: '10', unit_price: '10' }] });
+  const wrong = await owner.post(`/sales/${refunded.id}/pay`, { amount: '100', payment_method: 'cash' });
+  await owner.post('/returns', { sale_id: refunded.id, items: [{ product_id, qty: '10' }] });
+  await owner.post(`/customers/${customer_id}/refund`, { amount: '70', reason: 'Wants it back' });
+  await owner.post(`/payments/${wrong.id}/reverse`, {});
+  expect(await dueOf(refunded)).toBe('70.00');
+
+  const bill = { supplier_id: mill, tax_rate_ppm: 0, items: [{ product_id, qty: '5', unit_cost: '10' }] };
+  const { id: purchase_id } = await owner.post('/purchases', bill);
+  const spent = await owner.post(`/purchases/${purchase_id}/pay`, { amount: '50', payment_method: 'cash' });
+  await owner.post('/purchase-returns', { purchase_id, items: [{ product_id, qty: '5' }] });
+  await owner.post(`/payments/${spent.id}/reverse`, {});
+  expect((await owner.get(`/purchases/${purchase_id}`)).paid_exact).toBe('50.00');
+  await expectAgreement(owner);
+});

@@ -321,9 +321,10 @@ async function usePayment(
 function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStatement, currency: string) {
   const isSupplier = kind === 'suppliers';
   const minor = (amount: string) => Number(amountMinor(amount, currency));
-  const lines = rows.map(({ date, receipt_no, reference, debit, credit, balance }) => ({
+  const lines = rows.map(({ date, receipt_no, reference, memo, debit, credit, balance }) => ({
     date,
     reference: String(receipt_no || reference || ''),
+    memo,
     debitMinor: minor(debit),
     creditMinor: minor(credit),
     balanceMinor: isSupplier ? -minor(balance) : minor(balance),

@@ -9,7 +9,7 @@ import { accountChoice } from '../../services/ledger/account-name.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
 import type { MoneySource } from '../sales/new-sale/receipts.ts';
-import { isQuoted } from './purchase-line.ts';
+import { isQuoted, usualPrice } from './purchase-line.ts';
 import type { Lists, PurchaseStart } from './purchase-lists.ts';
 
 const PRICE_MODES = [
@@ -106,6 +106,6 @@ export const priceOf = (currency: string) => (record: Choice) => {
   if (!('purchase_price_exact' in record)) {
     return `${record.name} · ${isQuoted(record) ? say('Quote required') : fmt.money(String(record.price_exact), currency)}`;
   }
-  const { name, sku, purchase_price_exact: cost } = record;
-  return `${name} (${sku || say('No item code')}) · ${fmt.money(String(cost), currency)}`;
+  const { name, sku } = record;
+  return `${name} (${sku || say('No item code')}) · ${fmt.money(String(usualPrice(record)), currency)}`;
 };

@@ -32,8 +32,12 @@ export function purchaseAmount(amount: unknown, currency: string, day: string): 
   return pageMoney().format(amountMinor(moneyString(text, { currency }), currency, day), currency, day);
 }
 
-export function productLine({ id, name, purchase_price_exact }: Choice, currency: string, day: string): PurchaseLine {
-  const price = purchaseAmount(purchase_price_exact, currency, day);
+/** What goods are expected to cost: what the item says, or else what they cost the last time. */
+export const usualPrice = ({ last_price, purchase_price_exact }: Choice): unknown => last_price ?? purchase_price_exact;
+
+export function productLine(product: Choice, currency: string, day: string): PurchaseLine {
+  const { id, name } = product;
+  const price = purchaseAmount(usualPrice(product), currency, day);
   return { ...newLine, line_type: 'product', product_id: id, name, unit_price: price, unit_cost: price };
 }
 

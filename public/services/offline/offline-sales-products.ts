@@ -1,6 +1,7 @@
 import { isProductTaxClass, offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { quantityText } from '../../../packages/database/posting/exact-amounts.ts';
+import { lastPriceOf } from '../../../packages/database/reads/last-price.ts';
 import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { textFinder } from '../../shared/search-text.ts';
@@ -20,9 +21,11 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
   const textOf = (value: SqlValue | undefined) => String(value ?? '').toLocaleLowerCase();
   const found = book
     .raw()
-    .all("SELECT * FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name, id", [
-      book.identity.tenantId,
-    ])
+    .all(
+      `SELECT r.*, ${lastPriceOf('r')} AS last_price_minor FROM products r
+       WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name, id`,
+      [book.identity.tenantId],
+    )
     .filter(({ name, sku, barcode }) => holds([name, sku, barcode].map(textOf).join(' ')));
   // Who types or scans a whole code finds its product first, as on the server.
   const isMeant = ({ sku, barcode }: SqlRow) => wanted !== '' && [sku, barcode].some((code) => textOf(code) === wanted);
@@ -51,6 +54,7 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
       selling_price_exact: selling_price,
       purchase_price,
       purchase_price_exact: purchase_price,
+      ...(product.last_price_minor && { last_price: priceText(product.last_price_minor, product) }),
     };
   });
 }

@@ -40,7 +40,7 @@ export type LetterheadSettings = Readonly<Partial<Record<(typeof FIELDS)[number]
 /** The copy of the letterhead that this device keeps, for documents without a connection. */
 export interface IdentityCache {
   /** False when it could not be kept. Give it only settings that the server confirmed for this business. */
-  save(settings: LetterheadSettings | null | undefined): boolean;
+  save(settings: Readonly<Record<string, unknown>> | null | undefined): boolean;
   /** Null when there is none of this very business. */
   read(): LetterheadSettings | null;
   clear(): void;

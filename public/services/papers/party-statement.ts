@@ -1,5 +1,7 @@
 import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
+import { sayNote } from '../../core/entry-note.ts';
 import { say } from '../../core/phrases.ts';
+import type { EntryNote } from '../../shared/entry-notes.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 
 export const STATEMENT_WORDS = {
@@ -20,6 +22,12 @@ export const statementFile = (party: string, day: string): string =>
 export const statementReference = (reference: string | null | undefined): string =>
   reference === 'Opening balance' ? say(reference) : (reference ?? '');
 
+/** Why a debt that had been given up stands there again. No other line needs more than its reference and its side. */
+export const writtenOffNote = (memo: unknown): string =>
+  WRITTEN_OFF.some((note) => note === memo) ? sayNote(memo) : '';
+
+const WRITTEN_OFF: readonly EntryNote[] = ['Had been written off', 'Paid after it was written off'];
+
 export const closingOf = (isSupplier: boolean, lines: readonly Pick<StatementRow, 'balanceMinor'>[]): number =>
   owedAfter(isSupplier, lines.at(-1)?.balanceMinor ?? 0);
 
@@ -35,7 +43,7 @@ export function closingSum(
 
 /** Every posting of a customer or supplier with what was owed after it, as a paper. `amount` writes minor units. */
 export function partyStatementContent(
-  lines: readonly Omit<StatementRow, 'entryId' | 'memo' | 'sourceType'>[],
+  lines: readonly (Omit<StatementRow, 'entryId' | 'memo' | 'sourceType'> & { readonly memo: unknown })[],
   {
     isSupplier,
     amount,
@@ -56,9 +64,9 @@ export function partyStatementContent(
     columns: ['Date', 'Reference', 'Debit', 'Credit', words.column],
     columnWidths: [72, 160, 95, 95, 101],
     amountColumns: [2, 3, 4],
-    rows: lines.map(({ date, reference, debitMinor, creditMinor, balanceMinor }) => [
+    rows: lines.map(({ date, reference, memo, debitMinor, creditMinor, balanceMinor }) => [
       date,
-      statementReference(reference),
+      [statementReference(reference), writtenOffNote(memo)].filter(Boolean).join(' · '),
       amount(debitMinor),
       amount(creditMinor),
       amount(owedAfter(isSupplier, balanceMinor)),

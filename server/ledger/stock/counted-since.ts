@@ -40,9 +40,12 @@ const MOVED_BY = `
 
 type TakingBack = LedgerCall & { readonly params: { readonly id: string } };
 
-/** Takes a document back. It never happened, and the stock stays as it was counted since. All that takes goods back goes this way. */
-export const keepingCounts = <T>(call: TakingBack, takeBack: () => T): T =>
-  needEnough(call, GONE, () => undo(call, takeBack));
+/**
+ * Takes a document back. It never happened, and the stock stays as it was counted since. All that takes goods back goes this way.
+ * `sentence` says what else to do where some of them have left.
+ */
+export const keepingCounts = <T>(call: TakingBack, takeBack: () => T, sentence = GONE): T =>
+  needEnough(call, sentence, () => undo(call, takeBack));
 
 /** Takes a document back and enters the right one. What is missing in between is no matter. */
 export const replacing = <T>(call: TakingBack, takeBack: () => unknown, enterRight: () => T): T =>
@@ -68,6 +71,10 @@ function undo<T>(call: TakingBack, takeBack: () => T): T {
 }
 
 const GONE =
+  'Some of the {name} of this document is gone already. Count what is left of it first, then take this back.';
+
+/** For what can be entered anew in its own place. */
+export const GONE_BUT_REPLACEABLE =
   'Some of the {name} of this document is gone already. If something in it was typed wrongly, tap “Enter it rightly”.';
 
 /** Refuses what takes more away than is there in the end, where that isn't allowed. */

@@ -11,6 +11,7 @@ import {
   partyStatementContent,
   STATEMENT_WORDS,
   statementFile,
+  writtenOffNote,
 } from '../../../services/papers/party-statement.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
@@ -109,13 +110,15 @@ export function installPartyStatement(shell: Shell): PartyStatementFunctions {
   }
 
   function lineMarkup(
-    { entryId, date, reference, debitMinor, creditMinor, balanceMinor }: StatementRow,
+    { entryId, date, reference, memo, debitMinor, creditMinor, balanceMinor }: StatementRow,
     isSupplier: boolean,
   ) {
     const figures = [debitMinor, creditMinor, owedAfter(isSupplier, balanceMinor)].map(
       (minor) => html`<td class="num" dir="ltr" data-no-i18n>${shell.dailyMinorDisplay(minor)}</td>`,
     );
-    return html`<tr><td>${shell.dailyDate(date)}</td><td>${entryLink(entryId, reference)}</td>${safeHtml(figures.join(''))}</tr>`;
+    const note = writtenOffNote(memo);
+    const why = safeHtml(note && html`<div class="cell-below">${ownText(note)}</div>`);
+    return html`<tr><td>${shell.dailyDate(date)}</td><td>${entryLink(entryId, reference)}${why}</td>${safeHtml(figures.join(''))}</tr>`;
   }
 
   async function issueStatement(way: PaperWay): Promise<void> {

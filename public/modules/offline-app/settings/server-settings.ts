@@ -1,6 +1,7 @@
 import { fmt } from '../../../core/fmt.ts';
 import { type Settings, state } from '../../../core/state.ts';
 import { offlineSalesContext } from '../../../services/offline/offline-sales-caches.ts';
+import { keptLetterhead } from '../../../services/papers/reviewed-letterhead.ts';
 import { adoptSettings, keptMoneyLook } from '../../../services/settings/business-settings.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
@@ -45,6 +46,8 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
   return {
     adoptSettings(settings) {
       adopt(settings);
+      // A device that can sell without a connection can give a receipt, too.
+      keptLetterhead(platform.storage.local)?.save(settings);
       const { timezone } = settings;
       if (typeof timezone === 'string' && timezone) globalThis.ZarlenUploader?.followTimeZone(timezone);
     },

@@ -264,6 +264,9 @@ function intentOf({ cart: _, ...kept }: OfflineSaleDraft): PosSaleIntent {
   return { ...(kept as unknown as PosSaleIntent), uncertain: true };
 }
 
+/** Somebody has taken out the day that was proposed. An empty text is a day that follows the customer. */
+const NO_DAY = 'none';
+
 const snapshotOf = (ticket: OpenTicket, id: string): SaleFormSnapshot => ({
   version: 1,
   id,
@@ -276,7 +279,7 @@ const snapshotOf = (ticket: OpenTicket, id: string): SaleFormSnapshot => ({
     saleLocation: ticket.placeId ?? '',
     // Whoever comes back on another day sells on that day.
     saleDate: ticket.date === fiscalToday() ? '' : ticket.date,
-    saleDueDate: ticket.dueDate ?? '',
+    saleDueDate: ticket.dueDate === '' ? NO_DAY : (ticket.dueDate ?? ''),
     saleDiscount: ticket.discount,
     saleTax: ticket.percent ?? '',
     saleTreatment: ticket.treatment ?? '',
@@ -293,7 +296,7 @@ const ticketOf = ({ cart, method, receipts, fields }: SaleFormSnapshot): OpenTic
   customerId: fields.saleCustomer,
   placeId: fields.saleLocation,
   date: fields.saleDate || fiscalToday(),
-  dueDate: fields.saleDueDate || undefined,
+  dueDate: fields.saleDueDate === NO_DAY ? '' : fields.saleDueDate || undefined,
   discount: fields.saleDiscount,
   percent: fields.saleTax,
   treatment: fields.saleTreatment,

@@ -29,7 +29,7 @@ function openTax(person: Client) {
   const line = { cut: false, reads: 0 };
   const over = (call: () => Promise<unknown>) => (line.cut ? Promise.reject(new Error('No answer')) : call());
   const identity = { tenantId: 'shop', role: 'owner', currency: 'PKR', timezone: 'Asia/Karachi' };
-  vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1 });
+  vi.stubGlobal('ZarlenTenantSession', { context: () => identity, generation: () => 1, key: String });
   vi.stubGlobal('ZarlenUploader', {
     forgetKeptReads: () => {},
     isAuthenticated: () => true,

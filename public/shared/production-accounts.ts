@@ -1,10 +1,10 @@
-import { AccountCode } from '../../../packages/accounting-core/chart.ts';
+import { AccountCode } from '../../packages/accounting-core/chart.ts';
 
 export interface ProductionAccount {
-  readonly key: string;
+  readonly key: `default_${'wip' | 'inventory' | 'finished_goods' | 'labor_payable' | 'overhead_applied'}_account_id`;
   readonly label: string;
   readonly code: string;
-  readonly type: string;
+  readonly type: 'Asset' | 'Liability' | 'Expense';
   /** Under which it is created where the chart lacks it. Stock has its account already, one for all goods. */
   readonly name?: string;
 }
