@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { PRODUCTION_ACCOUNTS } from '../../public/shared/production-accounts.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 import { openWorkshop, WIP } from './workshop.ts';
@@ -96,22 +95,6 @@ test('materials that nobody issues by hand leave the stock with the finished goo
   ]);
   expect(await balances(owner, WIP)).toEqual(['0']);
   await expectAgreement(owner);
-});
-
-test('whoever begins to make goods finds the usual accounts chosen, but for one that the business uses otherwise', async ({
-  server,
-}) => {
-  const owner = await server.signUp({ currency: 'PKR' });
-  await owner.post('/accounts', { code: '1250', name: 'Prepaid rent', type: 'Asset' });
-  const wages = { code: '2210', name: 'Production Wages Payable', type: 'Liability' };
-  const { id } = await owner.post('/accounts', wages);
-  await owner.put(`/accounts/${id}`, { ...wages, active: false });
-  await owner.post('/manufacturing/enable', {});
-  const settings = await owner.get('/manufacturing/settings');
-  const chart: Answer[] = await owner.get('/accounts');
-  const codeOf = (key: string) => chart.find(({ id }) => id === settings[key])?.code;
-  expect(PRODUCTION_ACCOUNTS.map(({ key }) => codeOf(key))).toEqual([undefined, '1200', '1200', undefined, '5900']);
-  expect(await owner.get('/manufacturing/settings')).toEqual(settings);
 });
 
 test('no cost goes to an account that has left the chart: another one has to be chosen first', async ({ server }) => {

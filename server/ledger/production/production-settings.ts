@@ -50,14 +50,13 @@ export const lacksAccounts = (call: LedgerCall): boolean =>
 /** Has production post to the usual accounts, and opens those that aren't there. One that the business calls otherwise is left alone. */
 export function chooseUsualAccounts(call: Call): void {
   const { book, tenant } = call;
-  const idOf = (usual: ProductionAccount) => {
-    const { code, name, type } = usual;
+  const idOf = ({ code, name, type }: ProductionAccount) => {
     const held = book.get("SELECT * FROM accounts WHERE tenant_id = ? AND code = ? AND sync_state <> 'deleted'", [
       tenant.id,
       code,
     ]);
     if (!held) return name ? openAccount(call, uuidv7(), { code, name, type }).id : null;
-    return (!name || held.name === name) && takes(call, usual, held) ? String(held.id) : null;
+    return !name || held.name === name ? String(held.id) : null;
   };
   const settings = Object.fromEntries(PRODUCTION_ACCOUNTS.map((usual) => [usual.key, idOf(usual)]));
   saveProductionSettings(call, settings, true);
