@@ -1,12 +1,10 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
-import { PRODUCTION_ACCOUNTS } from '../../public/shared/production-accounts.ts';
 import { emptyOr, flag, id, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { planMaterials } from '../ledger/production/planning.ts';
 import {
-  chooseUsualAccounts,
-  lacksAccounts,
+  PRODUCTION_ACCOUNTS,
   productionSettingsMigration,
   readProductionSettings,
   saveProductionSettings,
@@ -21,7 +19,7 @@ import { askedBefore } from '../ledger/versions.ts';
 export const migrations = [productionSettingsMigration];
 
 const settings = record({
-  ...Object.fromEntries(PRODUCTION_ACCOUNTS.map(({ key }) => [key, emptyOr(id)])),
+  ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((name) => [name, emptyOr(id)])),
   planning_horizon_days: optional(whole({ min: 1, max: 3650 })),
 });
 
@@ -36,14 +34,7 @@ const workCentre = record({
 });
 
 export default defineRoutes(
-  get('/manufacturing/settings', { ownWrites: true }, (call) => {
-    if (!lacksAccounts(call)) return readProductionSettings(call);
-    // Whoever cooks or builds by a recipe needn't know what these accounts are.
-    return call.write(() => {
-      chooseUsualAccounts(call);
-      return readProductionSettings(call);
-    });
-  }),
+  get('/manufacturing/settings', readProductionSettings),
 
   put(
     '/manufacturing/settings',

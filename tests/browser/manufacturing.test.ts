@@ -55,8 +55,6 @@ test('tables of four materials, half of them finished at the end of the month, c
   ] as const;
   for (const [name, stock, cost] of MATERIALS) await goods(name, stock, cost);
 
-  // Whoever has said once that production posts to none of the usual accounts chooses them.
-  await owner.put('/manufacturing/settings', { enabled: false });
   const january = await openWorkshop(shop, clock);
   const { page, form, row } = january;
   await press(page, 'Enable Manufacturing');

@@ -1,11 +1,26 @@
-import type { Caller } from './harness.ts';
+import type { Answer, Caller } from './harness.ts';
 
 export const WIP = '1250';
 
 /** Begins to make goods, with accounts of its own for what they cost until they are finished. */
 export async function openManufacturing(owner: Caller) {
   await owner.post('/manufacturing/enable', {});
-  await owner.get('/manufacturing/settings');
+  const heads = [
+    { code: WIP, name: 'Work in Progress', type: 'Asset' },
+    { code: '2210', name: 'Production Wages Payable', type: 'Liability' },
+    { code: '5900', name: 'Manufacturing Overhead Applied', type: 'Expense' },
+  ];
+  for (const head of heads) await owner.post('/accounts', head);
+  const accounts: Answer[] = await owner.get('/accounts');
+  const account = (code: string) => accounts.find((one) => one.code === code)?.id;
+  await owner.put('/manufacturing/settings', {
+    ...(await owner.get('/manufacturing/settings')),
+    default_wip_account_id: account(WIP),
+    default_inventory_account_id: account('1200'),
+    default_finished_goods_account_id: account('1200'),
+    default_labor_payable_account_id: account('2210'),
+    default_overhead_applied_account_id: account('5900'),
+  });
 }
 
 /** A workshop that makes chairs of four legs and two boards each. */

@@ -5,8 +5,8 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isFilledText } from '../../services/answers/answer-reading.ts';
+import { PRODUCTION_ACCOUNTS, type ProductionAccount } from '../../services/ledger/production-accounts.ts';
 import { validators } from '../../services/response-validators.ts';
-import { PRODUCTION_ACCOUNTS, type ProductionAccount } from '../../shared/production-accounts.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { headText } from '../accounts/account-row.ts';
 

@@ -14,8 +14,8 @@ import { fieldsOf, isIdentityText, isList, must, refuse } from '../../services/a
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
+import { PRODUCTION_ACCOUNTS } from '../../services/ledger/production-accounts.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { PRODUCTION_ACCOUNTS } from '../../shared/production-accounts.ts';
 import type { AgreementChange } from './agreement-changes.ts';
 import { type Agreement, type Movement, movementWord } from './rows.ts';
 

@@ -1,8 +1,8 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
-import { PRODUCTION_ACCOUNTS } from '../../shared/production-accounts.ts';
 import type { AccountHead } from '../../shared/shell-records.ts';
+import { PRODUCTION_ACCOUNTS } from './production-accounts.ts';
 
 const STANDARD = new Map(
   [...DEFAULT_CHART, ...PRODUCTION_ACCOUNTS].flatMap(({ code, name }) => (name ? [[code, name]] : [])),

@@ -1,20 +1,29 @@
 import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { PRODUCTION_ACCOUNTS, type ProductionAccount } from '../../../public/shared/production-accounts.ts';
 import { chooseModules, dropModule, enabledModules } from '../../business/modules.ts';
 import { needPermission } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
-import { isSystemAccount, liveAccount, openAccount } from '../accounts/accounts.ts';
+import { isSystemAccount, liveAccount } from '../accounts/accounts.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { taxAccounts } from '../tax/tax-accounts.ts';
 
-type AccountName = ProductionAccount['key'];
+/** What production posts to, and which type of account each of them is. */
+const ACCOUNTS = {
+  default_wip_account_id: 'Asset',
+  default_inventory_account_id: 'Asset',
+  default_finished_goods_account_id: 'Asset',
+  default_labor_payable_account_id: 'Liability',
+  default_overhead_applied_account_id: 'Expense',
+} as const;
+
+type AccountName = keyof typeof ACCOUNTS;
+
+export const PRODUCTION_ACCOUNTS = Object.keys(ACCOUNTS) as AccountName[];
 
 export type ProductionSettings = Readonly<
   Partial<Record<AccountName, string | null | undefined>> & { planning_horizon_days?: number | undefined }
@@ -25,55 +34,32 @@ export type ProductionSettings = Readonly<
  * that is kept for tax, money or parties: earlier releases took those.
  */
 export function readProductionSettings(call: LedgerCall) {
-  const kept = keptSettings(call) ?? {};
-  const inUse = (usual: ProductionAccount) => {
-    const id = kept[usual.key];
+  const row = call.book.get('SELECT settings FROM server_production_settings');
+  const kept: ProductionSettings = row ? JSON.parse(String(row.settings)) : {};
+  const inUse = (name: AccountName) => {
+    const id = kept[name];
     const account = id && findMaster(call, 'account', id);
-    return account && account.sync_state !== 'deleted' && takes(call, usual, account) ? id : null;
+    return account && account.sync_state !== 'deleted' && takes(call, name, account) ? id : null;
   };
   return {
-    ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((usual) => [usual.key, inUse(usual)])),
+    ...Object.fromEntries(PRODUCTION_ACCOUNTS.map((name) => [name, inUse(name)])),
     planning_horizon_days: kept.planning_horizon_days ?? 30,
     enabled: enabledModules(call.book).includes(MODULE),
   };
 }
 
-function keptSettings({ book }: LedgerCall): ProductionSettings | undefined {
-  const row = book.get('SELECT settings FROM server_production_settings');
-  return row && JSON.parse(String(row.settings));
-}
-
-/** Whether a business has begun to make goods, and nobody has said yet what production posts to. */
-export const lacksAccounts = (call: LedgerCall): boolean =>
-  !keptSettings(call) && enabledModules(call.book).includes(MODULE);
-
-/** Has production post to the usual accounts, and opens those that aren't there. One that the business calls otherwise is left alone. */
-export function chooseUsualAccounts(call: Call): void {
-  const { book, tenant } = call;
-  const idOf = ({ code, name, type }: ProductionAccount) => {
-    const held = book.get("SELECT * FROM accounts WHERE tenant_id = ? AND code = ? AND sync_state <> 'deleted'", [
-      tenant.id,
-      code,
-    ]);
-    if (!held) return name ? openAccount(call, uuidv7(), { code, name, type }).id : null;
-    return !name || held.name === name ? String(held.id) : null;
-  };
-  const settings = Object.fromEntries(PRODUCTION_ACCOUNTS.map((usual) => [usual.key, idOf(usual)]));
-  saveProductionSettings(call, settings, true);
-}
-
 export function saveProductionSettings(call: Call, settings: ProductionSettings, isOn: boolean): void {
   const stock = accountByCode(call, AccountCode.Inventory);
-  for (const usual of PRODUCTION_ACCOUNTS) {
-    const id = settings[usual.key];
+  for (const name of PRODUCTION_ACCOUNTS) {
+    const id = settings[name];
     if (!id) continue;
     const account = liveAccount(call, id);
     // What stock is worth follows from its movements, whatever they are for.
-    if (isForStock(usual) && id !== stock) {
+    if (isForStock(name) && id !== stock) {
       refuse(422, 'STOCK_ACCOUNT', 'Materials and finished goods stand on 1200 Inventory, as all stock does.');
     }
-    if (!takes(call, usual, account)) {
-      const type = usual.type.toLowerCase();
+    if (!takes(call, name, account)) {
+      const type = ACCOUNTS[name].toLowerCase();
       refuse(422, 'PRODUCTION_ACCOUNT', [
         '{name} is no {type} account to which production can post.',
         { name: String(account.name), type: [type] },
@@ -87,11 +73,12 @@ export function saveProductionSettings(call: Call, settings: ProductionSettings,
   switchProduction(call, isOn);
 }
 
-const isForStock = ({ code }: ProductionAccount): boolean => code === AccountCode.Inventory;
+const isForStock = (name: AccountName): boolean =>
+  name === 'default_inventory_account_id' || name === 'default_finished_goods_account_id';
 
 /** Whether production may post this part of the cost to the account. */
-const takes = (call: LedgerCall, usual: ProductionAccount, account: SqlRow): boolean =>
-  account.type === usual.type && account.active === 1 && (isForStock(usual) || !isKeptFor(call, account));
+const takes = (call: LedgerCall, name: AccountName, account: SqlRow): boolean =>
+  account.type === ACCOUNTS[name] && account.active === 1 && (isForStock(name) || !isKeptFor(call, account));
 
 /** Whether a balance is held against something else, such as the tax report, a bank statement or what parties owe. */
 function isKeptFor(call: LedgerCall, account: SqlRow): boolean {

@@ -1,10 +1,10 @@
-import { AccountCode } from '../../packages/accounting-core/chart.ts';
+import { AccountCode } from '../../../packages/accounting-core/chart.ts';
 
 export interface ProductionAccount {
-  readonly key: `default_${'wip' | 'inventory' | 'finished_goods' | 'labor_payable' | 'overhead_applied'}_account_id`;
+  readonly key: string;
   readonly label: string;
   readonly code: string;
-  readonly type: 'Asset' | 'Liability' | 'Expense';
+  readonly type: string;
   /** Under which it is created where the chart lacks it. Stock has its account already, one for all goods. */
   readonly name?: string;
 }
