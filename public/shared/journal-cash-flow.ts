@@ -271,18 +271,10 @@ const debited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row
 const credited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row) < 0n);
 const netOf = ({ debitMinor, creditMinor }: CashFlowRow) => BigInt(debitMinor) - BigInt(creditMinor);
 
-/**
- * By day, the sums of entries with cash on one side and only trade on the other, and the ids of all others that moved cash. What was
- * taken back on its own day never happened. On a later one the money did move until then, or its month is closed.
- */
+/** By day, the sums of entries with cash on one side and only trade on the other, and the ids of all others that moved cash. */
 const MOVED = `
   WITH cash AS MATERIALIZED (SELECT value AS id FROM json_each(?6)),
     trade AS MATERIALIZED (SELECT value AS id FROM json_each(?7)),
-    undone AS MATERIALIZED (
-      SELECT r.id, o.id AS original FROM journal_entries r CROSS JOIN journal_entries o ON o.id = r.source_id
-      WHERE r.source_type = 'reversal' AND r.state <> 'superseded' AND r.entry_date BETWEEN ?2 AND ?3
-        AND o.entry_date = r.entry_date AND o.state <> 'superseded' AND o.source_type IS NOT 'reversal'
-    ),
     moved AS (
       SELECT e.id, e.entry_date, SUM(l.debit_minor - l.credit_minor) FILTER (WHERE l.account_id IN cash) AS net,
         e.currency = ?5 AND MIN(l.account_id IN cash OR l.account_id IN trade) AND (
@@ -290,7 +282,7 @@ const MOVED = `
           OR MAX(CASE WHEN l.account_id IN cash THEN l.debit_minor - l.credit_minor ELSE 0 END) = 0) AS is_trade
       FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
       WHERE e.tenant_id = ?1 AND e.state <> 'superseded' AND e.entry_date BETWEEN ?2 AND ?3 AND e.currency <> ?4
-        AND ${isBroughtIn('e')} = ?8 AND e.id NOT IN (SELECT id FROM undone UNION ALL SELECT original FROM undone)
+        AND ${isBroughtIn('e')} = ?8
       GROUP BY e.id HAVING net IS NOT NULL
     )
   SELECT entry_date AS date,

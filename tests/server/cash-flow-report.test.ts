@@ -65,41 +65,6 @@ test('the cash flow of a month is told once every journal says what its cash was
   ]);
 });
 
-test('what was taken back never moved any cash, unless its month was closed in between', async ({ server }) => {
-  const owner = await server.signUp({ currency: 'PKR' });
-  const { id: item } = await owner.post('/products', {
-    name: 'Rice',
-    selling_price: '100',
-    opening_qty: '50',
-    purchase_price: '60',
-  });
-  const sell = (qty: string) =>
-    owner.post('/sales', {
-      payment_method: 'cash',
-      tax_rate_ppm: 0,
-      items: [{ product_id: item, qty, unit_price: '100' }],
-    });
-  const takeBack = (sale: Answer) => owner.post(`/sales/${sale.id}/reverse`, { with_payments: true });
-  const wrong = await sell('20');
-  const late = await sell('2');
-  const { id: spent } = await owner.post('/expenses', { amount: '30', payment_method: 'cash' });
-  const cashOf = async (month: string) => (await owner.get(`/reports/cash-flow?month=${month}`)).operating;
-  expect(await cashOf('2026-03')).toEqual({ inflow: '2200.00', outflow: '30.00', net: '2170.00' });
-  await takeBack(wrong);
-  await owner.post(`/expenses/${spent}/reverse`, {});
-  const march = { inflow: '200.00', outflow: '0.00', net: '200.00' };
-  expect(await cashOf('2026-03')).toEqual(march);
-
-  server.pass({ days: 25 });
-  const [year] = await owner.get('/fiscal-periods');
-  await owner.post(`/fiscal-periods/${year.id}/months`, {});
-  const months: Answer[] = await owner.get('/fiscal-periods');
-  await owner.post(`/fiscal-periods/${months.find(({ end_date }) => end_date === '2026-03-31')?.id}/close`, {});
-  await takeBack(late);
-  expect(await cashOf('2026-03')).toEqual(march);
-  expect(await cashOf('2026-04')).toEqual({ inflow: '0.00', outflow: '200.00', net: '-200.00' });
-});
-
 test('sums that no number holds exactly have a cash flow, too', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const accounts: Answer[] = await owner.get('/accounts');

@@ -128,9 +128,9 @@ test('a device that pulls every kind of document has the same balances, stock an
     n: 1,
   });
   expect(onServer.stock).toMatchObject([{ qty: 265_000 }]);
-  // In: 30 and 40 and 60 of the buyer, 75 on account, the coin, but not the 5 that were taken back. Out: 20 of these again, two fees, ten paid ahead, and the shelf.
+  // In: 30 and 40 and 60 of the buyer, 75 on account, 5 by mistake, the coin. Out: 20 and 5 of these again, two fees, ten paid ahead, and the shelf.
   expect(onServer.cash).toEqual({
-    Operating: { inflowMinor: 20_700, outflowMinor: 3250 },
+    Operating: { inflowMinor: 21_200, outflowMinor: 3750 },
     Investing: { inflowMinor: 0, outflowMinor: 6500 },
     Financing: { inflowMinor: 0, outflowMinor: 0 },
     openingMinor: 0,
