@@ -6,7 +6,9 @@
  * Owners have the telephone in the lists of their device, too. What else they shall see and enter there takes four lines more:
  * `SharedParty` in `shared/shell-records.ts`, `partyRow` in `shared/pull-book/master-data.ts`, `partyContent` in
  * `services/sync/shell-build-ops.ts`, and the form, `offline-app/forms/party-forms.ts`. The compiler names the two in
- * the middle. What invoices say of a buyer: `services/papers/buyer-lines.ts`.
+ * the middle. What invoices say of a buyer: `services/papers/buyer-lines.ts`. What people are found by: `SEARCHED` in
+ * `server/ledger/parties.ts`. What an imported list tells: `DETAILS` in `services/imports/list-headings.ts`, read by
+ * `shell-import/parties.ts` beside it.
  */
 export const CONTACT_FIELDS = {
   phone: { label: 'Phone', most: 40, input: 'tel' },

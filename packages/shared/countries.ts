@@ -26,7 +26,7 @@ export interface Country {
 }
 
 export interface TaxNumber {
-  /** The setting that keeps it. */
+  /** The setting that keeps it. What must be true of one: `server/business/settings-fields.ts`. */
   readonly setting: 'ntn' | 'strn' | 'tax_id';
   readonly name: string;
   readonly printed: string;

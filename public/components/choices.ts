@@ -12,6 +12,7 @@ import {
   type SearchedChoice,
 } from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
+import { phoneText } from '../shared/search-text.ts';
 import { toldApart } from '../shared/told-apart.ts';
 import type { Place } from './page.ts';
 
@@ -130,7 +131,8 @@ export function offered(
     ({ email }) => email,
     owedBy,
   );
-  const texts = open.map((choice, at) => [choice.id, apart[at] ?? '', codesOf(choice)] as const);
+  const found = (choice: Choice) => codesOf({ ...choice, phone: phoneText(choice.phone) });
+  const texts = open.map((choice, at) => [choice.id, apart[at] ?? '', found(choice)] as const);
   if (!saved?.id || open.some(({ id }) => id === saved.id)) return texts;
   const gone = choices.find(({ id }) => id === saved.id);
   const name = gone ? textOf(gone) : (saved.name ?? '—');
@@ -156,9 +158,9 @@ export function recordChoice(
   { none, isRequired = false, isPart = false, ...options }: RecordChoiceOptions,
 ): string {
   const all = offered(choices, options);
-  const list = firstChoices(all, options.saved?.id ?? '').map(([id, text, code]) => {
+  const list = firstChoices(all, options.saved?.id ?? '').map(([id, text]) => {
     const chosen = safeHtml(id === options.saved?.id ? 'selected' : '');
-    return html`<option value="${id}" data-codes="${code}" dir="auto" data-no-i18n ${chosen}>${text}</option>`;
+    return html`<option value="${id}" dir="auto" data-no-i18n ${chosen}>${text}</option>`;
   });
   drawn += 1;
   const id = `choice-${drawn}`;

@@ -1,3 +1,4 @@
+import { USUAL_UNIT } from '../../packages/shared/item-fields.ts';
 import { rowActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
 import { laterFigure } from '../components/key-figures.ts';
@@ -127,7 +128,7 @@ function readItem(row: unknown) {
     category: text('category_name'),
     stock,
     least: movementQuantity(item.min_stock ?? '0'),
-    unit: text('unit') || 'pcs',
+    unit: text('unit') || USUAL_UNIT,
     price: text('selling_price'),
     isOut: compareStockQuantities(stock, '0') <= 0,
     searched: searchedText([item.name, item.sku, item.barcode].filter(Boolean).join(' ')),

@@ -261,6 +261,10 @@ async function checkStored(request: SubmissionRequest, get: ReadServer): Promise
   confirmResult(submission.response_body, request);
 }
 
+/** Whether the server has answered this request: whoever sends it again gets that answer, and posts nothing. */
+export const wasAnswered = async (request: SubmissionRequest, get: ReadServer): Promise<boolean> =>
+  (await statusOf(request, readerOf(get)).catch(() => null))?.state === 'completed';
+
 /**
  * Whether the server itself says that it refused this request. A refusal that was only received may be of a repeat, and
  * says nothing about the sending before it.

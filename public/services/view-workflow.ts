@@ -34,6 +34,16 @@ export type OpenModal = (markup: string, options: { onClose: () => void }) => Mo
 
 export const CHANGED = 'This view has changed; reopen the page';
 
+/** The view has gone since its call was sent. Whoever holds the request beyond the view still needs the answer. */
+export class LateAnswer extends Error {
+  readonly answer: unknown;
+
+  constructor(answer: unknown) {
+    super(CHANGED);
+    this.answer = answer;
+  }
+}
+
 const owners = new WeakMap<View, object>();
 
 /** Takes the view over from whoever had it. */
@@ -59,7 +69,7 @@ export function ownedViewWorkflow(view: View, identity: Identity, transport: Own
       if (!send) throw new Error(refusal);
       assertActive();
       const answer = await send(...call);
-      assertActive();
+      if (!active()) throw new LateAnswer(answer);
       return answer;
     };
 

@@ -1,8 +1,9 @@
 import type { SqlStatements } from '../../packages/database/sqlite-like.ts';
 
 /**
- * A till sells without a connection, so it numbers its receipts itself, and the server numbers the sale anew. The notes of the
- * sale keep the till's number, so that the sale is found by the number on the customer's paper.
+ * A till sells without a connection, so it numbers its receipts itself, and the server numbers the sale anew
+ * (`server/ledger/document-numbers.ts`). The notes of the sale keep the till's number, so that the sale is found by the number on the
+ * customer's paper.
  */
 export const receiptNote = (number: string): string => `Receipt ${number}`;
 

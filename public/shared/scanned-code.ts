@@ -9,16 +9,23 @@ export function codeIn(text: string): string {
   return /^\S*\d{4,}\S*$/.test(code) ? code : '';
 }
 
+/** What goods are known by. The lists of the shell call both by short names. */
+interface Coded {
+  readonly id?: unknown;
+  readonly barcode?: unknown;
+  readonly bc?: unknown;
+  readonly sku?: unknown;
+  readonly c?: unknown;
+}
+
 /** The goods with this code, whose capitals nobody types. A code that several have means none of them: the person has to choose. */
-export function goodsWithCode<Item extends { readonly id: string; readonly barcode?: unknown; readonly sku?: unknown }>(
-  code: string,
-  goods: readonly Item[],
-): readonly Item[] {
-  const exact = goods.filter(({ barcode, sku }) => barcode === code || sku === code);
+export function goodsWithCode<Item extends Coded>(code: string, goods: readonly Item[]): readonly Item[] {
+  const exact = goods.filter(({ barcode, bc = barcode, sku, c = sku }) => bc === code || c === code);
   if (exact.length > 0) return exact;
   const [printed, letters] = [printedCode(code), code.toLowerCase()];
   return goods.filter(
-    ({ barcode, sku }) => printedCode(String(barcode ?? '')) === printed || String(sku ?? '').toLowerCase() === letters,
+    ({ barcode, bc = barcode, sku, c = sku }) =>
+      printedCode(String(bc ?? '')) === printed || String(c ?? '').toLowerCase() === letters,
   );
 }
 

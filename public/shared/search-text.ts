@@ -92,11 +92,15 @@ export const phoneDigits = (phone: unknown): string => phoneParts(phone).local;
 const SAID_CODE = new RegExp(`^\\+(?:${CODES.join('|')})(?=[- (]*\\d)`);
 
 /** A typed telephone number, or its beginning, in the form in which it is found, however it was stored. Other text stays as it is. */
-export const searchedPhone = (typed: string): string =>
-  /^[+(]*\d[-+() .\d]+$/.test(typed) ? phoneDigits(typed.replace(SAID_CODE, '')) : typed;
+export function searchedPhone(typed: string): string {
+  if (!/^[+(]*\d[-+() .\d]+$/.test(typed)) return typed;
+  const digits = searchDigits(typed.replace(SAID_CODE, ''));
+  // A barcode stays whole: its last digits may be those of another one.
+  return WHOLE_PHONE.exec(digits)?.[2] ?? digits;
+}
 
 /** A telephone as people type it when they search: with its dashes or without, and +92 300 as 0300. */
-export function phoneText(phone: string | null | undefined): string {
+export function phoneText(phone: unknown): string {
   const digits = searchDigits(phone);
-  return digits.length < 7 ? (phone ?? '') : `${phone} ${digits} 0${phoneDigits(phone)}`;
+  return digits.length < 7 ? String(phone ?? '') : `${phone} ${digits} 0${phoneDigits(phone)}`;
 }

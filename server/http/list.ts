@@ -1,6 +1,6 @@
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { LONGEST_TEXT } from '../../packages/shared/text-lengths.ts';
-import { searchedText, textFinder } from '../../public/shared/search-text.ts';
+import { searchedPhone, searchedText, textFinder } from '../../public/shared/search-text.ts';
 import { day, digits, oneOf, optional, record, text } from './read.ts';
 import type { Call, ReadCall, Reader } from './route.ts';
 
@@ -29,7 +29,17 @@ import type { Call, ReadCall, Reader } from './route.ts';
  */
 export function listOf<Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
   table: string,
-  { columns = 'r.*', join = '', where = 'true', search = [], texts, codes = [], filters, ...terms }: Terms<Filters>,
+  {
+    columns = 'r.*',
+    join = '',
+    where = 'true',
+    search = [],
+    phone,
+    texts,
+    codes = [],
+    filters,
+    ...terms
+  }: Terms<Filters>,
   tell: (call: ReadCall, asked: Asked<Filters>) => (row: SqlRow) => Told,
 ): Listing<Told, Filters> {
   const order = terms.order ?? `${terms.day} DESC, r.rowid DESC`;
@@ -37,6 +47,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   const own = Object.entries<Filter>(filters ?? {});
   const joined = search.map((field) => `COALESCE(${field}, '')`).join(` || ' ' || `);
   const isCode = `? COLLATE NOCASE IN (${codes.join(', ')})`;
+  const isPhone = `instr(${phone ? phoneDigitsIn(phone) : "''"}, ?)`;
 
   /** A file holds one business. A table that names it nevertheless has indexes that begin with it. */
   function source({ book, tenant }: ListCall): Condition {
@@ -76,7 +87,12 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     const isOther = 'SELECT value FROM json_each(?)';
     // Its codes stand among the texts.
     if (texts) return [`r.id IN (SELECT r.id ${all} AND ${isLike} UNION ALL ${isOther})`, ...values];
-    return [`(${isLike} OR r.rowid IN (${isOther}) OR ${isCode})`, ...values, q.trim()];
+    return [
+      `(${isLike} OR r.rowid IN (${isOther}) OR ${isCode} OR ${isPhone})`,
+      ...values,
+      q.trim(),
+      searchedPhone(wanted),
+    ];
   }
 
   function matching(call: ListCall, asked: Asked<Filters>): Condition {
@@ -162,6 +178,10 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   };
 }
 
+/** A telephone number without the marks between its digits, in which `searchedPhone` is looked for. */
+export const phoneDigitsIn = (column: string) =>
+  `replace(replace(replace(replace(${column}, ' ', ''), '-', ''), '(', ''), ')', '')`;
+
 interface Listing<Told, Filters extends Record<string, Filter>> {
   /** For the route: reads what stands behind the question mark. */
   readonly query: Reader<Asked<Filters>>;
@@ -185,6 +205,8 @@ export interface Terms<Filters> {
   readonly where?: string;
   /** What `q` is looked for in. */
   readonly search?: readonly string[];
+  /** A column with telephone numbers, which are found however they were written and are typed. */
+  readonly phone?: string;
   /** In place of `search`, for a large table: SQL that gives the `id` and `text` of each record from a smaller one. */
   readonly texts?: string;
   /** Columns with codes. If a whole code was typed or scanned, its record comes first. */

@@ -17,7 +17,8 @@ import { withRevision } from './versions.ts';
 
 export type PartyType = 'customer' | 'supplier';
 
-const SEARCHED = ['r.display_name', 'r.phone', 'r.email'];
+/** By what people are found in lists; in the top bar: `server/routes/search.ts`. */
+const SEARCHED = { search: ['r.display_name', 'r.phone', 'r.email'], phone: 'r.phone' };
 const LIVE = "r.archived_at IS NULL AND r.sync_state <> 'deleted'";
 
 /** Customers and suppliers, those in use. The balance is what is owed: by a customer, or to a supplier. */
@@ -27,7 +28,7 @@ function partiesOf(type: PartyType) {
   return listOf(
     'parties',
     {
-      search: SEARCHED,
+      ...SEARCHED,
       where: `r.party_type = '${type}' AND ${LIVE}`,
       order: 'r.display_name COLLATE NOCASE, r.id',
     },
@@ -45,7 +46,7 @@ function partiesOf(type: PartyType) {
 export const PARTIES = listOf(
   'parties',
   {
-    search: SEARCHED,
+    ...SEARCHED,
     where: LIVE,
     order: 'r.party_type, r.display_name COLLATE NOCASE, r.id',
     filters: { partyType: [oneOf('customer', 'supplier'), 'r.party_type = ?'] },

@@ -3,7 +3,7 @@ import { exactToNumber, qtyToScaled, quantityText } from '../../packages/databas
 import { localStockOnHandScaled } from '../../packages/database/posting/stock-on-hand.ts';
 import { SOLD_WITHOUT_COST } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
-import { ITEM_TEXTS, ofItemTexts } from '../../packages/shared/item-fields.ts';
+import { ITEM_TEXTS, ofItemTexts, USUAL_UNIT } from '../../packages/shared/item-fields.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { OTHER_RATE } from '../../public/shared/other-tax-rate.ts';
 import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/shared/own-codes.ts';
@@ -15,10 +15,10 @@ import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, ReadCall } from '../http/route.ts';
 import { moneyWriter } from './amounts.ts';
+import { nextNumber } from './document-numbers.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { GOODS_TEXTS } from './goods-texts.ts';
 import { createMaster, editMaster, type FieldStamps, type Fields, findMaster } from './masters.ts';
-import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
 import { deliveredGoods, goodsSetAside, hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
@@ -158,7 +158,7 @@ export function editProduct(call: Call, id: string, fields: Fields): boolean {
   return editMaster(call, 'product', id, fields);
 }
 
-/** The least that there should be of a product, as its column holds it. */
+/** The least that there should be of a product, as its column holds it. Pages send 0 for a blank: `productTerms`, `product-csv-import.ts`. */
 export function levelOf(text: string | number): number {
   const level = exactToNumber(qtyToScaled(text), 'A minimum stock');
   return level >= 0 ? level : refuse(422, 'INVALID_QUANTITY', "The minimum stock can't be below zero.");
@@ -278,7 +278,7 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
     name: row.name,
     ...ofItemTexts((field) => row[field]),
     brand: row.brand,
-    unit: row.unit ?? 'pcs',
+    unit: row.unit ?? USUAL_UNIT,
     category_id: row.category_id,
     category_name: row.category_name,
     ...tellTaxClass(row.tax_class),

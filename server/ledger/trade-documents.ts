@@ -15,6 +15,7 @@ import type { Call } from '../http/route.ts';
 import { liveAccount } from './accounts/accounts.ts';
 import { accountByCode, type NewLine, postJournalEntry } from './accounts/journal.ts';
 import { moneyWriter } from './amounts.ts';
+import { nextNumber } from './document-numbers.ts';
 import { entriesOf } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { findMaster } from './masters.ts';
@@ -32,7 +33,6 @@ import {
   voidOwn,
 } from './own-documents.ts';
 import { readParty } from './parties.ts';
-import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
 import { checkCounterCredit, checkCounterDiscount } from './sales/counter-limits.ts';
 import { worthOf } from './stock/stock-moves.ts';

@@ -2,6 +2,7 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { searchedPhone, searchedText, textFinder } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
+import { phoneDigitsIn } from '../http/list.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, type ReadCall } from '../http/route.ts';
 import { SEARCHED_GOODS } from '../ledger/goods-texts.ts';
@@ -28,7 +29,7 @@ const party = (type: string, isInUse = 'archived_at IS NULL'): Omit<Source, 'pat
   where: `party_type = '${type}' AND ${isInUse} AND sync_state <> 'deleted'`,
   label: 'display_name',
   secondary: 'phone',
-  more: "replace(replace(replace(replace(phone, ' ', ''), '-', ''), '(', ''), ')', '')",
+  more: phoneDigitsIn('phone'),
 });
 
 const nameOf = (id: string) => `(SELECT display_name FROM parties WHERE parties.id = r.${id})`;

@@ -11,8 +11,8 @@ import { isTooDeep } from '../http/json.ts';
 import { digits, flag, id, list, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader, Reply } from '../http/route.ts';
+import { goOnBehind } from '../ledger/document-numbers.ts';
 import { headOf } from '../ledger/feed.ts';
-import { goOnBehind } from '../ledger/posting.ts';
 import { enteredAgain, noteEnteredAgain, putBackAt } from '../ledger/sync/after-restore.ts';
 import {
   conflictStats,

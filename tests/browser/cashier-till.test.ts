@@ -107,7 +107,8 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   await loseAnswer(till);
   expect(await till.locator('.till [name="search"]').isDisabled()).toBe(true);
 
-  // Also after a look at another screen only this very sale can be sent.
+  // Also after a look at another screen only this very sale can be sent, while the server can't say what became of it.
+  await till.route('**/api/submission-status', (route) => route.abort(), { times: 1 });
   await go('#/customers');
   await till.locator('.till').waitFor({ state: 'detached' });
   await go('#/pos');
@@ -131,31 +132,59 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   expect(await complete.innerText()).toBe('Complete Sale · 120.00');
 });
 
-test('after a lost answer and a reload, the till sells again once the sale is cleared up', async ({ shop }) => {
+test('whoever leaves the till while a sale is being saved finds what became of it: the receipt, or the refusal and the bill', async ({
+  shop,
+}) => {
   const till = await openTill(shop);
-  const ring = async () => {
-    await till.locator('.till [data-product]').first().click();
-    await till.locator('[data-tender]').first().click();
+  const complete = till.locator('[data-complete]');
+  const leave = async () => {
+    await till.evaluate(() => location.assign('#/customers'));
+    await till.locator('.till').waitFor({ state: 'detached' });
   };
-  await ring();
-  await loseAnswer(till);
-  await till.reload();
-  await ring();
-  await till.getByRole('button', { name: 'Complete Sale' }).click();
-  await till.locator('#till-problem').getByText('Look under Pending submissions').waitFor();
-
-  await till.getByRole('button', { name: 'Pending (1)' }).click();
-  await till.getByRole('button', { name: 'Ask the server' }).click();
-  await till.getByRole('button', { name: 'See the outcome' }).click();
-  await till.getByRole('button', { name: 'Pending (1)' }).waitFor({ state: 'hidden' });
-  await till.keyboard.press('Escape');
-  // It was the customer's only sale, rung up twice: the second one can be given up.
-  await till.getByRole('button', { name: 'Remove product' }).click();
-  expect(await shop.owner.get('/sales')).toHaveLength(1);
-  await ring();
-  await till.getByRole('button', { name: 'Complete Sale' }).click();
-  await till.getByText('Sale complete').waitFor();
-  expect(await shop.owner.get('/sales')).toHaveLength(2);
+  const answerMs = 1_500;
+  const ways = {
+    'back before the answer': leave,
+    'back after the answer': async () => {
+      const answer = till.waitForResponse('**/api/sales');
+      await leave();
+      await (await answer).finished();
+      await till.waitForTimeout(500);
+    },
+    'a reload': () => till.reload(),
+  };
+  for (const [way, goAway] of Object.entries(ways)) {
+    for (const discount of ['60', '0']) {
+      await till.locator('.till [data-product]', { hasText: 'Tea' }).click();
+      await till.fill('.till [name="discount"]', discount);
+      await till.fill('.till [name="tender"]', '500');
+      const arrived = till.waitForRequest('**/api/sales');
+      await till.route(
+        '**/api/sales',
+        async (route) => {
+          const response = await route.fetch();
+          await new Promise((go) => setTimeout(go, answerMs));
+          await route.fulfill({ response }).catch(() => {});
+        },
+        { times: 1 },
+      );
+      await complete.click();
+      await arrived;
+      // The server has it by then.
+      await till.waitForTimeout(answerMs / 3);
+      await goAway();
+      if (way !== 'a reload') await till.evaluate(() => location.assign('#/pos'));
+      if (discount === '60') {
+        await till.locator('#till-problem').getByText('You may give a discount of up to 10 per cent.').waitFor();
+        await till.locator('.till [data-remove]').click();
+      } else {
+        await till.getByText('Change to return: PKR 380.00').waitFor();
+        expect(await till.locator('.till .cart-row').count()).toBe(0);
+        await till.getByRole('button', { name: 'New sale' }).click();
+        await till.getByText('Sale complete').waitFor({ state: 'hidden' });
+      }
+    }
+  }
+  expect(await shop.owner.get('/sales')).toHaveLength(3);
 });
 
 test('a sale that is given up as pending frees its bill, and is not sold a second time from there', async ({
@@ -165,12 +194,6 @@ test('a sale that is given up as pending frees its bill, and is not sold a secon
   await till.locator('.till [data-product]').first().click();
   await till.locator('[data-tender]').first().click();
   await loseAnswer(till);
-  // The bill is found again as it was sent.
-  await till.evaluate(() => location.assign('#/customers'));
-  await till.locator('.till').waitFor({ state: 'detached' });
-  await till.evaluate(() => location.assign('#/pos'));
-  await till.getByRole('button', { name: 'Retry same sale' }).waitFor();
-
   await till.getByRole('button', { name: 'Pending (1)' }).click();
   await till.getByRole('button', { name: 'Discard after checking records' }).click();
   await till.getByRole('button', { name: 'Discard', exact: true }).click();
@@ -323,12 +346,14 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
     await till.locator('.till [data-product]').first().waitFor();
   };
 
-  // Before the request is stored.
+  // Before the request arrives.
   await ring();
+  await device.route('**/api/sales', (route) => route.abort());
   await press();
   await openAgain();
+  await device.unroute('**/api/sales');
   await till.locator('.till .cart-row').waitFor();
-  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await till.getByRole('button', { name: /^(Complete|Retry same) sale/i }).click();
   await till.getByText('Sale complete').waitFor();
   expect(await sales()).toHaveLength(1);
   await till.keyboard.press('Escape');
@@ -337,12 +362,10 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
   await ring();
   await loseAnswer(till);
   await openAgain();
+  await till.getByText('Sale complete').waitFor();
   await expect.poll(kept).toBeUndefined();
-  await till.getByRole('button', { name: 'Pending (1)' }).click();
-  await till.getByRole('button', { name: 'Ask the server' }).click();
-  await till.getByRole('button', { name: 'See the outcome' }).click();
-  await till.getByRole('button', { name: 'Pending (1)' }).waitFor({ state: 'hidden' });
-  await till.keyboard.press('Escape');
+  await till.getByRole('button', { name: 'New sale' }).click();
+  await till.getByText('Sale complete').waitFor({ state: 'detached' });
 
   // Before the sold bill is gone.
   await ring();
@@ -355,7 +378,7 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
   await press();
   await till.getByText('Sale complete').waitFor();
   await openAgain();
-  await till.getByText('was saved as').waitFor();
+  await till.getByText('Sale complete').waitFor();
   await expect.poll(kept).toBeUndefined();
   expect(await till.locator('.till .cart-row').count()).toBe(0);
   expect(await sales()).toHaveLength(3);

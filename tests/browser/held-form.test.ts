@@ -110,6 +110,24 @@ test('a form is frozen while its outcome is open, free after a refusal, and done
   await amount.fill('12.345');
   await post.click();
   await page.getByRole('alert').getByText('New entry: nothing was saved.').waitFor();
+
+  // Who opens the form again before the answer is told there, and the next entry is another one.
+  const openAgain = async (route: Route) => {
+    await page.keyboard.press('Escape');
+    await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+    await form.waitFor({ state: 'detached' });
+    await openEntryForm(page, { accounts: [cash, capital] });
+    expect(await amount.inputValue()).toBe('70');
+    await route.continue();
+  };
+  await openEntryForm(page, { accounts: [cash, capital] });
+  await page.route('**/api/journal', openAgain, { times: 1 });
+  await amount.fill('70');
+  await Promise.all([page.waitForResponse('**/api/journal'), post.click()]);
+  await form.waitFor({ state: 'detached' });
+  await openEntryForm(page, { accounts: [cash, capital] });
+  expect([await amount.inputValue(), await post.isEnabled()]).toEqual(['', true]);
+  expect(await shop.owner.get('/journal')).toHaveLength(2);
 });
 
 test('a request that was never taken can be corrected, and one that was is not made twice, whatever it posts', async ({

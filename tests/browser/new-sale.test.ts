@@ -116,6 +116,7 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await page.getByRole('button', { name: 'On A/c' }).click();
   await loseAnswer(page);
   expect(await page.locator('#saleDiscount').isDisabled()).toBe(true);
+  await silenceOnce(page);
   await page.reload();
   await showForm(page);
   const again = page.getByRole('button', { name: 'Retry same sale' });
@@ -129,8 +130,12 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await expect.poll(isKept).toBeUndefined();
 });
 
+/** The form that is opened next can't ask what became of its sale. */
+const silenceOnce = (page: Page) => page.route('**/api/submission-status', (route) => route.abort(), { times: 1 });
+
 /** After a reload the person gives up the request that the invoice went out with. */
 async function giveUpAfterReload(page: Page): Promise<void> {
+  await silenceOnce(page);
   await page.reload();
   await showForm(page);
   await page.getByRole('button', { name: 'Retry same sale' }).waitFor();

@@ -39,6 +39,9 @@ test('a customer keeps one balance, from the opening to the last sale', async ({
     // What was paid ahead is owed back.
     { id: made.id, name: 'Ayesha', opening_balance: '250.50', balance: '-450.00', credit_limit: '501.00' },
   ]);
+  for (const phone of ['03001234567', '+92 300-1234567', '۰۳۰۰ ۱۲۳'])
+    expect(await owner.get(`/customers?q=${encodeURIComponent(phone)}`), phone).toMatchObject([{ id: made.id }]);
+  expect(await owner.get('/customers?q=03007654321')).toEqual([]);
   const { rows, ...statement } = await owner.get(`/customers/${made.id}/history`);
   expect(statement).toEqual({
     party_id: made.id,

@@ -72,7 +72,7 @@ export const readHistory = (answer: unknown) =>
     };
   });
 
-/** Whether a lot can be sold. It can't on the day on which it expires; one that was recalled goes back all the same. */
+/** Whether a lot can be sold, as `MAY_BE_SOLD` on the server has it. It can't on the day on which it expires; one that was recalled goes back all the same. */
 export function stateOf({ expires_on, status }: Pick<Lot, 'expires_on' | 'status'>, today: string): TrustedMarkup {
   const [word, tone] = STATES[status] ?? [status, 'plain'];
   const state = badge(word, tone);

@@ -129,8 +129,8 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       form.drawn(true);
       isComputed = true;
     } catch (error) {
-      // Once that is settled, the refusal before it is over, too.
-      failure = '';
+      // Once that is settled, the refusal before it is over, too. While the till opens, nothing is settled yet.
+      if (tax) failure = '';
       try {
         draw(beforePayment(), undefined);
       } catch {

@@ -6,7 +6,13 @@ import { withdrawToast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
 import { validateCartReceipt } from '../../services/pos-cart-values.ts';
-import { type SubmissionResult, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
+import {
+  type SubmissionResult,
+  sendThrough,
+  submitHeld,
+  tellAnswered,
+  tellRefused,
+} from '../../services/reviews/held-submission.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
@@ -49,8 +55,16 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
   const told = secondPress(browserPlatform());
-  /** What was scanned while a sale was sent that isn't saved yet. It is the next customer's, whose bill begins once this one is empty. */
-  const later: string[] = [];
+  review.scanned ??= [];
+  const { scanned: later } = review;
+  /** The request that this page has sent itself, or asked about. */
+  let known: PosSale | null = null;
+  // Whoever comes back finds what became of the sale that was on its way when they left.
+  bill.follow(() => {
+    if (review.busy || review.intent === known) return;
+    known = review.intent;
+    void tellAnswered({ review, active: page.active }, press);
+  });
   bill.follow(() => {
     if (later.length === 0 || !bill.isOpen() || bill.ticket().cart.length > 0) return;
     for (const code of later.splice(0)) void goods.addScanned(code);
@@ -110,7 +124,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       return addEarly();
     }
     if (!review.intent && bill.asksForTender(place)) return addEarly();
-    let sent: PosSale | undefined;
+    let sent: PosSale | undefined = review.intent ?? undefined;
     let refusal: string | undefined;
     let before: SoldBefore | undefined;
     form.stage('validating');
@@ -122,6 +136,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       ...(form.confirm && { confirm: form.confirm }),
       async send(ticket) {
         sent = ticket;
+        known = ticket;
         const { id } = ticket.body;
         const wasSent = review.sentId === id;
         review.sentId = id;
@@ -148,10 +163,15 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
       },
       unconfirmed: '',
     }).finally(() => closed.abort());
+    if (!page.active()) {
+      later.push(...early);
+      // The customer may still be there.
+      if (result.end === 'refused' && review.intent?.outcome) tellRefused('Sale', result.message);
+      return;
+    }
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     const isInBooks = result.end === 'refused' && isSoldBefore(result) && !before?.isReversed;
     if (isSettled && !isInBooks) clearStickyDocumentId(review);
-    if (!page.active()) return;
     form.stage(result.end === 'nothing' ? 'editing' : result.end);
     if (result.end === 'nothing') return addEarly();
     if (result.end === 'saved') {
@@ -194,9 +214,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     goods.loadProducts().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   }
 
-  complete.addEventListener('click', () => {
+  function press(): void {
     const closed = new AbortController();
     void checkout(closed).finally(() => closed.abort());
-  });
+  }
+  complete.addEventListener('click', press);
   return () => complete.click();
 }

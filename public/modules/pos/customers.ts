@@ -2,10 +2,11 @@ import { part } from '../../core/part.ts';
 import { fmt } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { LONG_LIST, offerChoices } from '../../services/dialogs/narrow-choices.ts';
+import { phoneText } from '../../shared/search-text.ts';
 import { BESIDE, toldApart } from '../../shared/told-apart.ts';
 
-/** The days to pay that were agreed on with those of a list. */
-const termsIn = new WeakMap<Element, ReadonlyMap<string, number>>();
+/** Those whom a list offers. */
+const offeredIn = new WeakMap<Element, ReadonlyMap<string, Fields>>();
 
 /** Lets a sale be made to one of these. Nobody looks through thousands of them: then they are searched. */
 export function offerCustomers(root: HTMLElement, customers: readonly unknown[]): void {
@@ -19,21 +20,21 @@ export function offerCustomers(root: HTMLElement, customers: readonly unknown[])
     ({ email }) => email,
     owed,
   );
-  const choices = rows.map(({ id, phone }, at) => [String(id), texts[at] ?? '', String(phone ?? '')] as const);
+  const choices = rows.map(({ id, phone }, at) => [String(id), texts[at] ?? '', phoneText(phone)] as const);
   const list = part<HTMLSelectElement>(root, '[name="customer"]');
   offerChoices(list, choices);
-  const agreed = rows.filter(({ payment_terms_days: days }) => typeof days === 'number');
-  termsIn.set(list, new Map(agreed.map(({ id, payment_terms_days: days }) => [String(id), Number(days)])));
+  offeredIn.set(list, new Map(rows.map((row) => [String(row.id), row])));
   part(root, '[data-customer-search]').hidden = choices.length <= LONG_LIST;
 }
 
+const chosenIn = (list: HTMLSelectElement) => offeredIn.get(list)?.get(list.value);
+
 /** How many days whoever is chosen has to pay; undefined where nothing was agreed. */
-export const daysToPay = (list: HTMLSelectElement): number | undefined => termsIn.get(list)?.get(list.value);
+export function daysToPay(list: HTMLSelectElement): number | undefined {
+  const days = chosenIn(list)?.payment_terms_days;
+  return typeof days === 'number' ? days : undefined;
+}
 
 /** Who is chosen, without the telephone. */
-export function buyerName({ value, selectedOptions }: HTMLSelectElement): string {
-  const [buyer] = value ? selectedOptions : [];
-  const { codes } = buyer?.dataset ?? {};
-  const text = buyer?.text ?? '';
-  return codes ? text.slice(0, -(BESIDE + codes).length) : text;
-}
+export const buyerName = (list: HTMLSelectElement): string =>
+  list.value && String(chosenIn(list)?.name ?? list.selectedOptions[0]?.text ?? '');

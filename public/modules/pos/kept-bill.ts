@@ -11,15 +11,14 @@ import type { Bill } from './bill.ts';
 import { awhile, hasOpenSale, leftSale, letWait } from './left-sale.ts';
 import type { TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
-import { readSoldBefore } from './sold-before.ts';
-import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
+import { type OpenTicket, type PosCartLine, type PosSaleIntent, soldId } from './ticket.ts';
 
 /** What is kept of a bill. Prices and stock are read anew. */
 interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method' | 'tender'> {
   /** The id of the bill's sale, by which the server knows a repeat. Bills of earlier releases have none. */
   readonly id?: string;
-  /** The sale may have gone out. */
-  readonly isSent?: boolean;
+  /** What went out of it, or may have: until the outcome is known, it can only be sent again as it is. */
+  readonly sent?: PosSaleIntent | undefined;
   /** The day that the cashier has chosen. Without it, the bill is sold on the day on which it is taken up again. */
   readonly date?: string | undefined;
   readonly dueDate?: string | undefined;
@@ -47,15 +46,17 @@ export async function keepBill(
   const { timers } = platform;
   // An earlier visit of the till has set this up, and it outlives the page.
   if (review.keep) return async () => undefined;
+  let sent: PosSaleIntent | undefined;
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();
     if (!ticket?.cart.length) return undefined;
     const id = stickyDocumentId(review);
-    const isSent = review.sentId === id;
+    // It goes with its bill: once the answer is there, that is still to be emptied.
+    sent = [review.intent, sent].find((one) => one?.body.id === id) ?? undefined;
     const { cart, customerId, discount, method, tender, dueDate } = ticket;
     const date = ticket.date === fiscalToday() ? undefined : ticket.date;
     const lines = cart.map((line) => ({ product_id: soldId(line), name: line.name, qty: line.qty }));
-    return { id, isSent, customerId, discount, method, tender, date, dueDate, lines } satisfies KeptBill;
+    return { id, sent, customerId, discount, method, tender, date, dueDate, lines } satisfies KeptBill;
   });
 
   async function read(): Promise<Left> {
@@ -63,7 +64,7 @@ export async function keepBill(
       throw new Error('This person has the till open in another tab');
     }
     const bill = await keeper.load();
-    return { bill: isKeptBill(bill) && !(await isPending(bill)) ? bill : undefined };
+    return { bill: isKeptBill(bill) ? bill : undefined };
   }
   const reading = read().catch((error: unknown) => {
     console.warn('[till] the open bill of the last visit could not be read:', error);
@@ -71,18 +72,19 @@ export async function keepBill(
   });
 
   async function takeUp(left: Left, show: (ticket: OpenTicket) => void): Promise<void> {
-    const bill = left.bill && !(await isSold(left.bill, page)) ? left.bill : undefined;
-    const ticket = bill && !hasOpenSale(review) ? await ticketNow(bill, page) : undefined;
+    const { bill } = left;
+    const ticket = bill && !hasOpenSale(review) ? (bill.sent?.ticket ?? (await ticketNow(bill, page))) : undefined;
     // Somebody may have begun another one meanwhile.
     if (bill && hasOpenSale(review)) return letWait(page, WAITS);
     review.isKept = keeper.isKept;
     review.keep = async () => {
       await awhile(timers, keeper.keep());
     };
-    if (!ticket?.cart.length) return;
-    if (bill?.id) {
-      restoreDocumentId(review, bill.id);
-      if (bill.isSent) review.sentId = bill.id;
+    if (!bill || !ticket?.cart.length) return;
+    if (bill.id) restoreDocumentId(review, bill.id);
+    if (bill.sent) {
+      review.sentId = bill.sent.body.id;
+      review.intent = { ...bill.sent, uncertain: true };
     }
     show(ticket);
   }
@@ -103,22 +105,6 @@ export async function keepBill(
       letWait(page, reasonOf(error));
     }
   };
-}
-
-/** Whether the bill's sale waits on this device until somebody knows what became of it. */
-async function isPending({ id }: KeptBill): Promise<boolean> {
-  if (!id) return false;
-  // When nobody can say, the bill comes back: under its id it is sold only once.
-  const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions().catch(() => []);
-  return pending?.some(({ body }) => isRecord(body) && body.id === id) ?? false;
-}
-
-/** Whether the bill was sold: the page may have ended between the server's answer and the next bill. */
-async function isSold({ id, isSent }: KeptBill, page: TillPage): Promise<boolean> {
-  const before = id && isSent ? await readSoldBefore(page, id) : undefined;
-  // Perhaps nobody has read that it was saved.
-  if (before && !before.isReversed) page.toast(before.told, 'info');
-  return before !== undefined;
 }
 
 /** The bill at the prices of the day. */

@@ -24,6 +24,8 @@ export interface TillReview extends ReviewRecord<PosSaleIntent> {
   keep?: () => Promise<void>;
   /** The sale that went out last, or may have: it was found after a reload. */
   sentId?: string;
+  /** What was scanned while a sale was sent that isn't saved yet. It is the next customer's, whose bill begins once this one is empty. */
+  scanned?: string[];
 }
 
 /** A part of the till's own markup. */

@@ -4,7 +4,7 @@ import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
 import { fillMessage } from '../../shared/fill-message.ts';
-import { normalizeSearch, searchedText } from '../../shared/search-text.ts';
+import { normalizeSearch, searchedPhone, searchedText } from '../../shared/search-text.ts';
 
 /**
  * A choice among any number of records: a `<select>` that holds those that can be looked through, and above it a field that
@@ -12,7 +12,10 @@ import { normalizeSearch, searchedText } from '../../shared/search-text.ts';
  * looks into its `options` asks `isOffered` instead.
  */
 
-/** A choice that is also found by its codes (a barcode, a telephone number). Choices of a group stand together, below its name. */
+/**
+ * A choice that is also found by its codes: a barcode, or a telephone as `phoneText` writes it. Choices of a group stand together,
+ * below its name.
+ */
 export type SearchedChoice = readonly [value: string, text: string, codes?: string | undefined, group?: string];
 
 /** A list that is longer than this is searched, not read. */
@@ -213,6 +216,8 @@ function narrow(select: HTMLSelectElement, typed: string): void {
   }
   const words = query.split(/\s+/);
   const code = codeText(query);
+  // As it is dialled within the country, and as `phoneText` has it. With the zero, no barcode is taken for another one.
+  const phone = `0${searchedPhone(query)}`;
   const { choices } = offer;
   const index = indexOf(choices);
   index.folded ??= choices.map(([value, text, codes]) => ({
@@ -222,7 +227,10 @@ function narrow(select: HTMLSelectElement, typed: string): void {
   const { folded } = index;
   const found = choices.filter((_, at) => {
     const { name = '', codes = [] } = folded[at] ?? {};
-    return words.every((word) => name.includes(word)) || (code && codes.some((one) => one.includes(code)));
+    return (
+      words.every((word) => name.includes(word)) ||
+      (code && codes.some((one) => one.includes(code) || one.includes(phone)))
+    );
   });
   const named = code ? choices[folded.findLastIndex(({ codes }) => codes.includes(code))] : undefined;
   const [only, another] = found;
@@ -270,8 +278,8 @@ function inGroups(choices: readonly SearchedChoice[]): HTMLElement[] {
   });
 }
 
-const optionOf = ([value, text, codes = '']: SearchedChoice): HTMLOptionElement =>
-  element('option', { value, 'data-codes': codes, dir: 'auto', 'data-no-i18n': '' }, text);
+const optionOf = ([value, text]: SearchedChoice): HTMLOptionElement =>
+  element('option', { value, dir: 'auto', 'data-no-i18n': '' }, text);
 
 function restOf(select: HTMLSelectElement, count: number): HTMLOptionElement {
   const rest = '{count} more: search for them';

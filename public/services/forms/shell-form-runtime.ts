@@ -22,6 +22,7 @@ import { lateList } from '../../../packages/shared/late-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { personsPlace } from '../../core/persons-place.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { phoneText } from '../../shared/search-text.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../../shared/shell-records.ts';
 import { showProblem } from '../dialogs/empty-fields.ts';
 import { firstChoices, isOffered, LONG_LIST, narrowingField } from '../dialogs/narrow-choices.ts';
@@ -257,7 +258,7 @@ export const dateField = (
   read: (id, ground) => needed(id, ground, needs),
 });
 
-/** By its codes (a barcode, a telephone number) a choice is found too. */
+/** By its codes a choice is found too: see `SearchedChoice`. */
 export type Choice = readonly [value: string, text: string, codes?: string | undefined];
 interface ChoiceOptions {
   value?: string | undefined;
@@ -303,7 +304,7 @@ export const partyField = (
     label,
     first: list === 'customers' ? 'Select customer…' : 'Select supplier…',
     records: ({ D }) => D[list].filter(({ arch }) => !arch),
-    words: (party, { D, partyLabel }) => [partyLabel(D[list], party), party.p],
+    words: (party, { D, partyLabel }) => [partyLabel(D[list], party), phoneText(party.p)],
   });
 
 /** `text` is how an item is offered. */
@@ -393,14 +394,13 @@ export const labelled = (id: string, label: Phrase, control: string): string =>
 /** Options of a `<select>`. */
 export const optionsMarkup = (choices: readonly Choice[], { value, names }: ChoiceOptions = {}): string =>
   choices
-    .map(([option, text, codes]) => {
+    .map(([option, text]) => {
       const on = safeHtml(option === value ? ' selected' : '');
       const key: TrustedMarkup = safeHtml(names || !text ? '' : html` data-i18n="${text}"`);
-      const more = safeHtml(codes ? html` data-codes="${codes}"` : '');
       // A name keeps its own direction on a screen that reads from right to left: "2000 — Accounts Payable" would turn
       // round. Marks in the text would do it too, but who types the name's first letters wouldn't find it any more.
       const way = safeHtml(names ? ' dir="auto"' : '');
-      return html`<option value="${option}"${on}${way}${key}${more}>${names ? text : say(text)}</option>`;
+      return html`<option value="${option}"${on}${way}${key}>${names ? text : say(text)}</option>`;
     })
     .join('');
 

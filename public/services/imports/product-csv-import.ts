@@ -1,3 +1,4 @@
+import { USUAL_UNIT } from '../../../packages/shared/item-fields.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -182,7 +183,7 @@ function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, open
     opening_qty: '0',
     opening_date: openingDay,
     min_stock: '0',
-    unit: 'pcs',
+    unit: USUAL_UNIT,
   };
   const textOf = (field: Field) => cellText(values[columns[field]]);
   const cells = FIELDS.map((field) => {

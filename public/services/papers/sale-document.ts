@@ -54,14 +54,6 @@ export const PAPER_CHOICES = Object.entries(CHOICES).map(
 const papersOf = (kind: SaleDocumentKind): readonly SalePaperName[] =>
   Object.values(CHOICES).flatMap((choice) => (choice.kind === kind ? [choice.paper] : []));
 
-const TITLES = {
-  invoice: ['Invoice', 'Void invoice'],
-  receipt: ['Receipt', 'Void receipt'],
-} as const;
-
-/** What heads the papers of a sale. Nobody may take those of one that was taken back for valid ones. */
-export const saleTitle = (kind: SaleDocumentKind, isVoid: boolean) => TITLES[kind][isVoid ? 1 : 0];
-
 /** What a choice of paper on the screen prints. */
 export function salePaper(choice: string): { kind: SaleDocumentKind; paper: SalePaperName } {
   if (!Object.hasOwn(CHOICES, choice)) throw new Error('Choose A4, 80 mm or 58 mm paper');

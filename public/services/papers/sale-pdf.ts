@@ -3,13 +3,13 @@ import { say } from '../../core/phrases.ts';
 import { embedLogo } from './letterhead.ts';
 import { pageNumber } from './page-number.ts';
 import type { PdfTextOptions } from './pdf-text.ts';
-import { SALE_PAPER, type SaleDocument, saleTitle } from './sale-document.ts';
+import { SALE_PAPER, type SaleDocument } from './sale-document.ts';
 import { footer, pageHead, rollHead, totals } from './sale-pdf-blocks.ts';
 import { saleInk } from './sale-pdf-ink.ts';
 import { type Block, heightOf, layOut, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
 import { itemTable } from './sale-pdf-table.ts';
 import { type SaleWords, saleWords, withoutColon } from './sale-pdf-words.ts';
-import { saleSums } from './sale-reading.ts';
+import { saleSums, saleTitle } from './sale-reading.ts';
 import { writtenAmount, writtenDay } from './written-document.ts';
 
 /** The tallest page, in points, that readers of PDFs take. */

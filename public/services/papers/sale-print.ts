@@ -15,8 +15,8 @@ import {
 } from './letterhead.ts';
 import { paperAmounts } from './paper-source.ts';
 import { preparePrintArea } from './print-area.ts';
-import { type PaperChoice, salePaper, saleTitle } from './sale-document.ts';
-import { readSale, type SavedSale, saleSums } from './sale-reading.ts';
+import { type PaperChoice, salePaper } from './sale-document.ts';
+import { readSale, type SavedSale, saleSums, saleTitle } from './sale-reading.ts';
 import { writtenAmount, writtenDay } from './written-document.ts';
 
 export interface PrintOptions {

@@ -14,6 +14,14 @@ import { type TaxInPrices, taxByRate, taxedLine, taxInPrices, taxLabel, withRate
 
 export type SaleDocumentKind = 'invoice' | 'receipt';
 
+const TITLES = {
+  invoice: ['Invoice', 'Void invoice'],
+  receipt: ['Receipt', 'Void receipt'],
+} as const;
+
+/** What heads the papers of a sale. Nobody may take those of one that was taken back for valid ones. */
+export const saleTitle = (kind: SaleDocumentKind, isVoid: boolean) => TITLES[kind][isVoid ? 1 : 0];
+
 /** A sale as the server saved it, a draft of one, or what a till has just sold. Of fields for the same thing, the first present counts. */
 export interface SavedSale extends PayableSale, Buyer {
   readonly invoice_no?: unknown;

@@ -14,7 +14,7 @@ import {
   type LetterheadSettings,
 } from './letterhead.ts';
 import { preparePrintArea, printArea } from './print-area.ts';
-import { readSale, type SaleReading, type SaleSum, type SavedSale, saleSums } from './sale-reading.ts';
+import { readSale, type SaleReading, type SaleSum, type SavedSale, saleSums, saleTitle } from './sale-reading.ts';
 import { writtenDay } from './written-document.ts';
 
 /** The business's settings, as far as the receipt shows them. */
@@ -59,7 +59,7 @@ export function formatThermalReceipt(
     ${block(
       identityHeaderHtml(identity, esc),
       settings.owner_name ? html`<p>${inMarkup('Prop:')} ${ownText(settings.owner_name)}</p>` : '',
-      read.isVoid ? html`<p><b>${inMarkup('Void receipt')}</b></p>` : '',
+      read.isVoid ? html`<p><b>${inMarkup(saleTitle('receipt', true))}</b></p>` : '',
     )}
     ${block(
       row('Invoice:', bold(ownText(number))),

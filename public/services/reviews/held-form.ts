@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { type Phrase, say } from '../../core/phrases.ts';
+import type { Phrase } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { secondPress } from '../../core/second-press.ts';
 import { showServerWarnings } from '../../core/server-warnings.ts';
@@ -9,7 +9,7 @@ import { toast } from '../../core/toast.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { listen, send } from '../../shared/events.ts';
-import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
+import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline-commands.ts';
@@ -19,7 +19,13 @@ import { asksOfCount } from './count-question.ts';
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
-import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
+import {
+  type HeldSubmission,
+  type ReviewedRequest,
+  type ReviewIntent,
+  type SubmissionResult,
+  tellRefused,
+} from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
 import { readReversal, reversalDayMarkup, type TakenBack } from './reversal-day.ts';
 import { type Press, sendEntered } from './send-entered.ts';
@@ -164,7 +170,6 @@ export interface Entered {
 /** What the server answers to whoever saw another state of the record. */
 const CHANGED: ReadonlySet<unknown> = new Set(['RECORD_CHANGED', 'STALE_DRAFT']);
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
-const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 
 /** The record of a kind of form: whoever opens the kind again under the same sign-in finds the same one. */
 export const heldRecord = <Request extends ReviewedRequest>(
@@ -208,7 +213,6 @@ export function openHeldForm<Request extends ReviewedRequest>(
   const view = heldFormView(modal, active, record, form);
 
   async function press(): Promise<void> {
-    const owner = businessOwner();
     // What was wrong before may be right now.
     view.turnTo();
     const end = await sendEntered({ place, record, form, name, sheet, draft });
@@ -218,18 +222,29 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const isLeft = corrects !== waiting?.change.local_id;
     // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
     if (corrects && isLeft && isElsewhere(result, sent)) void forgetChange(corrects);
-    if (!active()) {
-      // Whoever left it on its way would believe that it is in the books.
-      if (result.end === 'refused' && owner.holds()) {
-        toast([REFUSED_SINCE, { form: say(form.title), reason: say(result.message) }], 'error');
-        void draft?.keep(entered);
-      }
-      return;
-    }
+    if (!active()) return tellElsewhere(end);
     await tellEnd(end);
     if (!active()) return;
     if (result.end === 'refused' && (!view.moment().isOver || isOutdated)) void draft?.keep(entered);
     view.showEnd(result.end !== 'nothing', end.problem);
+  }
+
+  /** Whoever left the form with its request on its way would believe that it is in the books, or enter it again. */
+  function tellElsewhere({ result, entered, sent, waiting }: Press<Request>): void {
+    // It has been opened again, and says so itself, or its person has gone.
+    if (!record.intent?.outcome) return;
+    record.intent = null;
+    if (result.end === 'refused') {
+      tellRefused(form.title, result.message);
+      void draft?.keep(entered);
+    } else if (result.end === 'approval') {
+      toast(result.message);
+    } else if (result.end === 'saved' && sent) {
+      const { notice, text } = waiting?.saved ?? savedBy(form, result.answer, sent);
+      toast(notice || text || 'Saved successfully.');
+      // What is on the screen by now may have been read before.
+      send(window, 'zarlen:request-recovered');
+    }
   }
 
   /** What the form says once somebody knows what became of the press, and what follows when it is closed. */
@@ -293,7 +308,11 @@ export function openHeldForm<Request extends ReviewedRequest>(
   else beginAgain(sheet, draft);
   form.ready?.(sheet);
   if (form.takesBack) void tellDay(place, part(sheet, '[data-reversal-day]'), form.takesBack);
-  record.refresh = view.draw;
+  record.refresh = () => {
+    view.draw();
+    // It was sent before this dialog was opened.
+    if (active() && record.intent?.outcome) void press();
+  };
   view.draw();
   view.focusFirst();
   if (draft?.before) tellUnfinished(sheet, form.title);

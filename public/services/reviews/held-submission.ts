@@ -1,4 +1,6 @@
+import { type Phrase, say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
+import { toast } from '../../core/toast.ts';
 import { definiteRefusal, settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
@@ -6,7 +8,8 @@ import { getFromServer } from '../api.ts';
 import { newDocumentId, stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
-import { wasRefused } from '../submission-recovery.ts';
+import { wasAnswered, wasRefused } from '../submission-recovery.ts';
+import { LateAnswer } from '../view-workflow.ts';
 
 /** A write as it is sent. */
 export interface ReviewedRequest {
@@ -24,6 +27,8 @@ export type ReviewIntent<Request extends ReviewedRequest = ReviewedRequest> = Re
   uncertain: boolean;
   /** Why its last sending told nothing, for whoever opens the form again. */
   failure: string;
+  /** What became of it while nobody looked at its form. The next press tells it, and sends nothing. */
+  outcome?: SubmissionResult;
 };
 
 export interface HeldSubmission<Request extends ReviewedRequest> {
@@ -65,13 +70,19 @@ export type SubmissionResult =
 
 /**
  * The way of every form that posts: the person confirms a request, it is kept, then sent once. As long as its outcome is
- * open it can only be sent again as it is, also from a form that was opened later.
+ * open it can only be sent again as it is, also from a form that was opened later. What became of it is kept in the same way, until
+ * a form that is looked at has told it.
  */
 export async function submitHeld<Request extends ReviewedRequest>(
   submission: HeldSubmission<Request>,
 ): Promise<SubmissionResult> {
   const { review, active } = submission;
   if (review.busy || !active()) return { end: 'nothing' };
+  const outcome = review.intent?.outcome;
+  if (outcome) {
+    review.intent = null;
+    return outcome;
+  }
   review.busy = true;
   review.refresh?.();
   try {
@@ -85,16 +96,18 @@ export async function submitHeld<Request extends ReviewedRequest>(
 async function attempt<Request extends ReviewedRequest>(
   submission: HeldSubmission<Request>,
 ): Promise<SubmissionResult> {
-  const { review, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
+  const { review, active, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
   const hold = (kept: ReviewIntent<Request>, reason: string): SubmissionResult => {
     kept.uncertain = true;
-    // If the form was closed meanwhile, that is the only reason, and says nothing to the person.
-    kept.failure = submission.active() ? reason : '';
+    // If the form was closed meanwhile, that may be the only reason, and says nothing to the person.
+    kept.failure = active() ? reason : '';
     return { end: 'held', message: kept.failure };
   };
-  const drop = (settled: ReviewIntent<Request>) => {
+  const settle = (sent: ReviewIntent<Request>, end: SubmissionResult): SubmissionResult => {
+    if (!active()) sent.outcome = end;
     // Another business may have emptied the record, and a new request may stand there.
-    if (review.intent === settled) review.intent = null;
+    else if (review.intent === sent) review.intent = null;
+    return end;
   };
 
   // The server may be back since anybody looked.
@@ -108,14 +121,11 @@ async function attempt<Request extends ReviewedRequest>(
 
   if (keep && isOffline()) {
     try {
-      const answer = await keep(intent);
-      drop(intent);
-      return { end: 'saved', answer };
+      return settle(intent, { end: 'saved', answer: await keep(intent) });
     } catch (error) {
       if (intent.uncertain) return hold(intent, reasonOf(error));
       // Nothing was sent, neither now nor before.
-      drop(intent);
-      return { end: 'refused', message: reasonOf(error) };
+      return settle(intent, { end: 'refused', message: reasonOf(error) });
     }
   }
 
@@ -125,12 +135,8 @@ async function attempt<Request extends ReviewedRequest>(
   } catch (error) {
     const isLate = intent.uncertain && definiteRefusal(error);
     const end = settleFailure(error, intent.uncertain && !(isLate && (await wasNeverTaken(intent))));
-    // Nobody heard that a manager has it, and would enter it again. The server says so again to the very same request.
-    const isUnheard = end === 'approval' && !submission.active();
-    if (end === 'held' || isUnheard)
-      return hold(intent, SIGNED_IN_ANEW.has(codeOf(error)) ? unconfirmed : reasonOf(error));
-    drop(intent);
-    return { end, message: reasonOf(error), code: codeOf(error) };
+    if (end === 'held') return hold(intent, SIGNED_IN_ANEW.has(codeOf(error)) ? unconfirmed : reasonOf(error));
+    return settle(intent, { end, message: reasonOf(error), code: codeOf(error) });
   }
 
   // From here on no failure is a refusal: the server has taken the request.
@@ -139,11 +145,11 @@ async function attempt<Request extends ReviewedRequest>(
   } catch (error) {
     return hold(intent, reasonOf(error));
   }
-  if (submission.verify && !(await submission.verify(answer, intent).catch(() => false))) {
+  // A form that has gone reads nothing: then the answer alone is the proof.
+  if (submission.verify && !(await submission.verify(answer, intent).catch(() => !active()))) {
     return hold(intent, unverified);
   }
-  drop(intent);
-  return { end: 'saved', answer };
+  return settle(intent, { end: 'saved', answer });
 }
 
 /** The answer came to an earlier sign-in. These would send the person away from the form, whose "Retry" is right. */
@@ -172,15 +178,52 @@ async function prepare<Request extends ReviewedRequest>({
 }
 
 /** Whether the server never took the request, by its key: a late refusal alone says nothing about the first sending. */
-async function wasNeverTaken({ method = 'POST', path, body, key }: ReviewedRequest): Promise<boolean> {
-  return key ? wasRefused({ method, path, body, headers: { 'Idempotency-Key': key } }, getFromServer) : false;
+const wasNeverTaken = async (request: ReviewedRequest): Promise<boolean> =>
+  request.key ? wasRefused(asSent(request), getFromServer) : false;
+
+/**
+ * For whoever comes back to a form with a request that was sent before: has it press its button once somebody knows what became of
+ * it. Then that is told, and nothing is sent.
+ */
+export async function tellAnswered(
+  { review, active }: Pick<HeldSubmission<ReviewedRequest>, 'active' | 'review'>,
+  press: () => unknown,
+): Promise<void> {
+  const { intent } = review;
+  if (!intent || review.busy) return;
+  if (!intent.outcome && !(await wasAnswered(asSent(intent), getFromServer))) return;
+  if (active() && !review.busy && review.intent === intent) press();
 }
 
-/** Sends a copy of a request, so that nothing that is added on the way changes what is kept. */
-export function sendThrough(transport: Transport, { method, path, body, key }: ReviewedRequest): Promise<unknown> {
+const asSent = ({ method = 'POST', path, body, key = `recovery-${body.id}` }: ReviewedRequest) => ({
+  method,
+  path,
+  body,
+  headers: { 'Idempotency-Key': key },
+});
+
+/**
+ * Sends a copy of a request, so that nothing that is added on the way changes what is kept. The answer comes also when the person
+ * has left the view.
+ */
+export async function sendThrough(
+  transport: Transport,
+  { method, path, body, key }: ReviewedRequest,
+): Promise<unknown> {
   const copy = structuredClone(body);
   const keyed = key ? [{ headers: { 'Idempotency-Key': key } }] : [];
-  if (method === 'PATCH') return transport.patch(path, copy, ...keyed);
-  if (method === 'PUT') return transport.put(path, copy, ...keyed);
-  return key ? transport.postOnce(path, copy, key) : transport.post(path, copy);
+  try {
+    if (method === 'PATCH') return await transport.patch(path, copy, ...keyed);
+    if (method === 'PUT') return await transport.put(path, copy, ...keyed);
+    return await (key ? transport.postOnce(path, copy, key) : transport.post(path, copy));
+  } catch (error) {
+    if (error instanceof LateAnswer) return error.answer;
+    throw error;
+  }
 }
+
+const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
+
+/** For whoever has left the form, and would believe that it is in the books. */
+export const tellRefused = (form: Phrase, reason: string): void =>
+  toast([REFUSED_SINCE, { form: say(form), reason: say(reason) }], 'error');

@@ -60,7 +60,7 @@ export async function sendEntered<Request extends ReviewedRequest>(
   // Fields that are switched off have no value.
   const typed = new FormData(sheet);
   const entered = enteredIn(sheet);
-  let sent: Request | undefined;
+  let sent: Request | undefined = record.intent ?? undefined;
   let problem: unknown;
   let waiting: Press<Request>['waiting'];
   const changeOf = ({ path, method, body, key }: Request, label: string): OfflineChange => ({

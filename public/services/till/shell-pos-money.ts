@@ -23,7 +23,7 @@ export interface PosMoney {
   minor(value: unknown): bigint;
   /** Fails with a sentence while the customer's balance or limit isn't known. */
   credit(customer: Party | undefined, total: bigint, book: { partyBalance(partyId: string): unknown }): Credit;
-  /** Why the bill can't go on the account. A manager may go over a limit, but not without one. */
+  /** Why the bill can't go on the account. A manager may go over a limit, but not without one. The server: `checkCounterCredit`. */
   refusal(credit: Credit, isCounterRole: boolean): string | null;
   /** What people hand over for this total, as plain decimals: the total, and the round amounts above it. */
   tenders(total: bigint, money: Pick<ExactMoney, 'currencyExponent' | 'format'>, currency: string): string[];

@@ -1,5 +1,6 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { phoneText } from '../../shared/search-text.ts';
 import { type Fields, fieldsOf, isList, isText } from '../answers/answer-reading.ts';
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
 import { offerRecords } from './offer-records.ts';
@@ -218,6 +219,6 @@ function choicesOf(answer: unknown): readonly SearchedChoice[] {
   if (!isList(rows)) throw new Error('The source catalogue cannot be verified.');
   return rows.map((row) => {
     const { id, name, display_name: displayed, sku, barcode, phone } = fieldsOf(row);
-    return [String(id), String(name || displayed || id), [sku, barcode, phone].filter(isText).join(' ')];
+    return [String(id), String(name || displayed || id), [sku, barcode, phoneText(phone)].filter(isText).join(' ')];
   });
 }

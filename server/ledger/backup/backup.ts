@@ -13,7 +13,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { draftBook } from '../../store/up-to-date.ts';
 import { keepRecorded } from '../compliance/cases.ts';
 import { eraseAgain } from '../compliance/erase-contact.ts';
-import { lastNumbers, raiseNumbers } from '../posting.ts';
+import { lastNumbers, raiseNumbers } from '../document-numbers.ts';
 import { dataEpoch, raiseEpoch } from '../sync/epoch.ts';
 import { wake } from '../sync/listeners.ts';
 import { BackupProblem, checkHead, fillBook, type Measured, measureBackup } from './backup-file.ts';

@@ -1,5 +1,6 @@
 import { TAX_CLASSES } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { qtyToScaled } from '../../../packages/database/posting/exact-amounts.ts';
+import { USUAL_UNIT } from '../../../packages/shared/item-fields.ts';
 import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { lostZeros } from '../../../public/shared/own-codes.ts';
@@ -65,7 +66,7 @@ export const importItems = rowImport(item, (call) => {
       tax_class,
       brand: row.brand?.trim() || undefined,
       // An exported list has these two of every item.
-      unit: unit === 'pcs' && held && !held.unit ? undefined : unit,
+      unit: unit === USUAL_UNIT && held && !held.unit ? undefined : unit,
       reorder_level: least === 0 && held && !held.reorder_level_scaled ? undefined : least,
       selling_price_minor: price(selling_price),
       cost_price_minor: price(purchase_price),

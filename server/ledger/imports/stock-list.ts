@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { USUAL_UNIT } from '../../../packages/shared/item-fields.ts';
 import { LONGEST_NAME } from '../../../packages/shared/text-lengths.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { ProductCsvRow } from '../../../public/services/imports/product-csv-import.ts';
@@ -60,7 +61,7 @@ export const importStockList = rowImport(stocked, (call) => {
         sku: sku ?? null,
         barcode: barcode ?? null,
         tax_class: 'standard',
-        unit: item.unit?.trim() || 'pcs',
+        unit: item.unit?.trim() || USUAL_UNIT,
         brand: item.brand?.trim() || null,
         cost_price_minor: cost,
         selling_price_minor: price,

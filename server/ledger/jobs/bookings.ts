@@ -11,6 +11,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { priceOf } from '../amounts.ts';
+import { nextNumber } from '../document-numbers.ts';
 import type { LedgerCall } from '../feed.ts';
 import {
   documentOf,
@@ -22,7 +23,6 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { needListed } from '../parties.ts';
-import { nextNumber } from '../posting.ts';
 import { findService } from '../services.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needLatest, withRevision } from '../versions.ts';

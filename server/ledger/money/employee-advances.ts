@@ -8,11 +8,11 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, type ReversalTerms, reversalOf, reverseJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
+import { nextNumber } from '../document-numbers.ts';
 import { entriesOf } from '../documents.ts';
 import { worksOn } from '../employees.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
-import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
 import type { Reversal } from '../reversals.ts';
 

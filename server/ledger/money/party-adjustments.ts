@@ -5,11 +5,11 @@ import { accountByCode, postJournalEntry, reverseJournalEntry } from '../account
 import { postedOpenings } from '../accounts/posted-openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { majorText, minorOf } from '../amounts.ts';
+import { nextNumber } from '../document-numbers.ts';
 import { entriesOf, findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { keepDocument, readOwn, repeatedOwn, updateDocument, voidOwn } from '../own-documents.ts';
 import { type PartyType, partyHistory, readParty } from '../parties.ts';
-import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { payOutCredits, restoreCredits } from '../sales/credit-notes.ts';
 import { moveAdvance, type RefundedPart, refundAdvances } from './payments.ts';

@@ -8,10 +8,10 @@ import { calledSale, receiptNumberIn } from '../../../public/shared/receipt-numb
 import { refuse } from '../../http/refusal.ts';
 import { accountByCode, postJournalEntry } from '../accounts/journal.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
+import { nextNumber } from '../document-numbers.ts';
 import { findDocument, type Posted, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
-import { nextNumber } from '../posting.ts';
 import { askedBefore } from '../versions.ts';
 import { partsOf, takeOff } from './payments.ts';
 

@@ -9,9 +9,9 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { accountByCode, postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
+import { nextNumber } from '../document-numbers.ts';
 import type { LedgerCall } from '../feed.ts';
 import { moneySource, type SourceChoice } from '../money/money-source.ts';
-import { nextNumber } from '../posting.ts';
 import { tell } from '../record.ts';
 import { findRun, setStatus, trail } from './runs.ts';
 

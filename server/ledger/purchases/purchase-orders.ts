@@ -6,6 +6,7 @@ import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { moneyWriter } from '../amounts.ts';
+import { nextNumber } from '../document-numbers.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { warnOfSameGoods } from '../money/double-recordings.ts';
@@ -21,7 +22,7 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { needListed } from '../parties.ts';
-import { nextNumber, purchaseRuleOn } from '../posting.ts';
+import { purchaseRuleOn } from '../posting.ts';
 import { findService } from '../services.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { usualPurchaseCode } from '../tax/claimed-tax.ts';

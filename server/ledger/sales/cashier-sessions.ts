@@ -5,7 +5,7 @@ import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
-import { nextNumber } from '../posting.ts';
+import { nextNumber } from '../document-numbers.ts';
 
 /** The time that one person takes money at the till. Everybody has one open at most. */
 export const openSession = ({ book, session }: Call): SqlRow | undefined =>

@@ -8,13 +8,13 @@ import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../ac
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
 import { confirmedBy } from '../banking/locks.ts';
+import { nextNumber } from '../document-numbers.ts';
 import { entriesOf, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { creditLeft } from '../money/payments.ts';
 import { type PayableKind, reopenPaid, settle } from '../money/settlements.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
-import { nextNumber } from '../posting.ts';
 import { voidDocument } from '../voids.ts';
 
 /** A credit that a customer was given without a return, to be used on later sales. */

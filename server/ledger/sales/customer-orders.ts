@@ -13,6 +13,7 @@ import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText, moneyWriter, priceOf } from '../amounts.ts';
+import { nextNumber } from '../document-numbers.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import {
@@ -25,7 +26,6 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { needListed, readParty } from '../parties.ts';
-import { nextNumber } from '../posting.ts';
 import { needUsualRateOn } from '../products.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';

@@ -10,6 +10,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { accountByCode } from '../accounts/journal.ts';
 import { amount, moneyWriter, priceOf } from '../amounts.ts';
+import { nextNumber } from '../document-numbers.ts';
 import type { LedgerCall } from '../feed.ts';
 import {
   followersOf,
@@ -20,7 +21,6 @@ import {
   repeatedOwn,
   updateDocument,
 } from '../own-documents.ts';
-import { nextNumber } from '../posting.ts';
 import { codeOfRate, rateSince, taxRuleOn } from '../tax/tax-rates.ts';
 import { percent } from '../trade-body.ts';
 import { draftInvoiceFrom, priceDraft, type TradeContent } from '../trade-documents.ts';

@@ -16,6 +16,7 @@ import { checkPeriod } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
+import { nextNumber } from '../document-numbers.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { type MoneyAccount, moneyAccountsEver } from '../money/bank-accounts.ts';
@@ -30,7 +31,6 @@ import {
   repeatedOwn,
   voidOwn,
 } from '../own-documents.ts';
-import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { brought, type Entered, postEntered, taken } from '../stock/late-moves.ts';
 import { mainPlace } from '../stock/stock.ts';

@@ -5,6 +5,7 @@ import { refuse } from '../../http/refusal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
+import { nextNumber } from '../document-numbers.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import {
@@ -16,7 +17,6 @@ import {
   repeatedOwn,
   updateDocument,
 } from '../own-documents.ts';
-import { nextNumber } from '../posting.ts';
 import { placeNames } from './stock.ts';
 import { broughtGoods, costedLines, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, type StockMove } from './stock-moves.ts';

@@ -19,7 +19,7 @@ export const deliveredGoods = ({ book }: Pick<LedgerCall, 'book'>, productId: st
     ),
   );
 
-/** Which lots of a medicine may be sold on the day that is bound to it. */
+/** Which lots of a medicine may be sold on the day that is bound to it. How pages say it: `stateOf` in `pharmacy/lot-rows.ts`. */
 export const MAY_BE_SOLD = "status = 'available' AND expires_on > ?";
 
 /** What lies in a place and nobody may sell: medicines that are expired, quarantined or recalled. */

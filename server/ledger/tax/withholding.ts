@@ -8,6 +8,7 @@ import { refuse } from '../../http/refusal.ts';
 import { accountByCode, type ReversalTerms } from '../accounts/journal.ts';
 import { majorText, moneyText } from '../amounts.ts';
 import { keepDetails } from '../document-details.ts';
+import { nextNumber } from '../document-numbers.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { applyPart, partsOf, takeOff, type WithheldDetails } from '../money/payments.ts';
@@ -30,7 +31,6 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
-import { nextNumber } from '../posting.ts';
 import { needLatest, needSame } from '../versions.ts';
 import { voidDocument } from '../voids.ts';
 import { type ReviewedWithholdingRule, withholdingRules } from './withholding-rules.ts';

@@ -64,17 +64,25 @@ test('once its outcome was open, only the word about the first sending frees a r
   expect(review.intent).toBeNull();
 });
 
-test('what a manager has by now is not entered again by whoever was on another screen meanwhile', async () => {
-  let isThere = true;
-  const { press, review, keys } = form([approvalRequired({}), approvalRequired({})], { active: () => isThere });
-  review.refresh = () => {
-    isThere = review.intent === null;
-  };
-  expect(await press()).toMatchObject({ end: 'held' });
-  [review.refresh, isThere] = [null, true];
-  expect(await press()).toMatchObject({ end: 'approval' });
-  expect(keys()).toEqual(['reversal-1', 'reversal-1']);
-});
+test.for([
+  ['saved', 'saved'],
+  ['approval', approvalRequired({})],
+  ['refused', failure(422)],
+] as const)(
+  'whoever was on another screen meanwhile is told “%s” at the next look, and sends nothing for it',
+  async ([end, answer]) => {
+    let isThere = true;
+    const verify = async () => Promise.reject(new Error('This view has changed'));
+    const { press, review, keys } = form([answer, 'saved'], { active: () => isThere, verify });
+    review.refresh = () => {
+      isThere = review.intent === null;
+    };
+    await press();
+    [review.refresh, isThere] = [null, true];
+    expect(await press()).toMatchObject({ end });
+    expect([review.intent, keys()]).toEqual([null, ['reversal-1']]);
+  },
+);
 
 test('a saved posting is never called refused because it could not be read again', async () => {
   const verify = vi.fn().mockRejectedValueOnce(failure(403)).mockResolvedValue(true);

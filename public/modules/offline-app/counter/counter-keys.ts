@@ -1,12 +1,11 @@
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { bindTillKeys, NO_PRICE } from '../../../services/till/till-keys.ts';
-import { SEVERAL_WITH_CODE } from '../../../shared/scanned-code.ts';
+import { goodsWithCode, SEVERAL_WITH_CODE } from '../../../shared/scanned-code.ts';
 import { textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { enter } from '../forms/typed-fields.ts';
-import { isCodeOf } from './counter-scanner.ts';
 
 /** The counter without a mouse. */
 export interface CounterKeyFunctions {
@@ -93,7 +92,7 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
   function onlyItemLike(text: string, isWhole: boolean): StockItem | undefined {
     const holds = textFinder(text);
     const items = shell.liveItems();
-    const byCode = items.filter((one) => isCodeOf(one, text));
+    const byCode = goodsWithCode(text, items);
     const [item, another] = isWhole || byCode.length > 0 ? byCode : items.filter(({ n }) => holds(n));
     return another ? undefined : item;
   }

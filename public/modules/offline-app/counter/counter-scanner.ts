@@ -2,7 +2,7 @@ import { personsPlace } from '../../../core/persons-place.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { answers, button, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { barcodeReader, stopTracks } from '../../../services/till/shell-pos-scanner.ts';
-import { printedCode, SEVERAL_WITH_CODE } from '../../../shared/scanned-code.ts';
+import { goodsWithCode, SEVERAL_WITH_CODE } from '../../../shared/scanned-code.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -107,9 +107,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
   }
 
   function itemByBarcode(text: string): StockItem | string {
-    const { items } = shell.D;
-    const found = items.filter(({ c, bc, arch }) => (c === text || bc === text) && !arch);
-    const [item, another] = found.length > 0 ? found : items.filter((one) => !one.arch && isCodeOf(one, text));
+    const [item, another] = goodsWithCode(text, shell.liveItems());
     if (another) return SEVERAL_WITH_CODE;
     return item ?? 'No item has this code on this device. If it is new, sync and try again.';
   }
@@ -153,7 +151,3 @@ export function installScanner(shell: Shell): ScannerFunctions {
 
   return { startPosScanner, stopPosScanner, addScannedItem, itemByBarcode };
 }
-
-/** People type codes without capitals. */
-export const isCodeOf = ({ c, bc }: StockItem, text: string) =>
-  (c.length === text.length && c.toLowerCase() === text.toLowerCase()) || (bc && printedCode(bc) === printedCode(text));

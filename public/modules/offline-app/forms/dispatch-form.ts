@@ -17,6 +17,7 @@ import {
 } from '../../../services/forms/shell-form-runtime.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { phoneText } from '../../../shared/search-text.ts';
 import type { Party, StockItem, UnsettledDocument } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
@@ -94,7 +95,7 @@ export function installDispatchForm(shell: Shell): object {
   const customerField: Field<Party | undefined> = {
     draw(id) {
       const live = D.customers.filter(({ arch }) => !arch);
-      const choices = live.map((party): Choice => [party.c, shell.partyLabel(D.customers, party), party.p]);
+      const choices = live.map((party): Choice => [party.c, shell.partyLabel(D.customers, party), phoneText(party.p)]);
       const { c = '', n = '' } = held()?.party ?? {};
       return picker(id, 'Customer (optional)', 'No customer', withHeld(choices, c, n), c);
     },

@@ -9,6 +9,7 @@ import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import { aheadMarkup, knownByMarkup, namesakeMarkup } from '../daily/party-markup.ts';
 import { figureCells } from '../figure-cells.ts';
@@ -92,7 +93,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
       [...rows.filter(isListed), ...end],
       (row) => (typeof row === 'string' ? row : partyMarkup(kind, row)),
       {
-        textOf: (row) => (typeof row === 'string' ? '' : `${row.party.n} ${row.party.p ?? ''} ${row.party.c}`),
+        textOf: (row) => (typeof row === 'string' ? '' : `${row.party.n} ${phoneText(row.party.p)} ${row.party.c}`),
         isLong: D[SIDES[kind].list].length >= MANY,
       },
     );

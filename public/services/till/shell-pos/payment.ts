@@ -1,5 +1,6 @@
 import { WAY_CHOICES } from '../../../../packages/accounting-core/ways-to-pay.ts';
 import { divRound } from '../../../../packages/shared/decimal.ts';
+import { lateList } from '../../../../packages/shared/late-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
@@ -8,6 +9,8 @@ import { pageMoney } from '../../../shared/money.ts';
 import { isEmptyList } from '../../../shared/put-off.ts';
 import { withoutOverrides } from '../../../shared/reading-order.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { phoneText } from '../../../shared/search-text.ts';
+import type { Party } from '../../../shared/shell-records.ts';
 import { LONG_LIST, offerChoices, type SearchedChoice } from '../../dialogs/narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
 import { cashChip, payTile, tellSale } from '../till-parts.ts';
@@ -165,11 +168,12 @@ export function customerChoices({
   D,
   COUNTER_STATE,
   partyLabel,
-}: Pick<CounterValues, 'D' | 'COUNTER_STATE' | 'partyLabel'>): SearchedChoice[] {
+}: Pick<CounterValues, 'D' | 'COUNTER_STATE' | 'partyLabel'>): readonly SearchedChoice[] {
   const offered = D.customers.filter(({ arch, c }) => !arch || c === COUNTER_STATE.cust);
-  return offered.map((party) => {
+  return lateList(offered.length, (at) => {
+    const party = offered[at] as Party;
     // A customer from another device may have no code but its id, which says nothing to anybody.
     const code = party.c === party.uid ? '' : ` (${party.c})`;
-    return [party.c, partyLabel(D.customers, party) + code, party.p];
+    return [party.c, partyLabel(D.customers, party) + code, phoneText(party.p)];
   });
 }
