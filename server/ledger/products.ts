@@ -25,7 +25,10 @@ import { costingMethod } from './stock/costing-method.ts';
 import { deliveredGoods, goodsSetAside, hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
 
-/** The products that run low. Without a minimum, only what ran out does: goods that were never here would bury it. */
+/**
+ * The products that run low. Without a minimum, only what ran out does: goods that were never here would bury it, such as those of a wrong
+ * purchase. What counts and opening stocks brought has no moment either, but was here.
+ */
 const LOW = `SELECT p.id FROM products p
   WHERE COALESCE((SELECT SUM(qty_scaled) FROM stock_sums WHERE product_id = p.id), 0) <= COALESCE(p.reorder_level_scaled, 0)
   AND (p.reorder_level_scaled > 0 OR EXISTS (SELECT 1 FROM stock_movements WHERE product_id = p.id AND qty_delta_scaled > 0

@@ -41,9 +41,7 @@ const ROWS_AT_ONCE = 40;
  */
 export function repeatSales(path: string, times: number, days: number): void {
   const file = new Database(path);
-  file.exec(
-    'PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -500000',
-  );
+  file.exec('PRAGMA synchronous = OFF; PRAGMA foreign_keys = OFF; PRAGMA cache_size = -500000');
   const none = { book: openSqlite(':memory:'), tenant: { id: '' } };
   const all = (sql: string) => file.prepare(sql).raw().all() as Row[];
   const one = (sql: string) => all(sql)[0] ?? [];

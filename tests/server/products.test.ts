@@ -245,6 +245,15 @@ test('categories hold items together and go only when they are empty', async ({ 
     await owner.post('/stock-adjustments', { reason: 'Found', items: [{ product_id, qty_delta }] });
     expect((await owner.get('/reports/lowstock')).map(({ name }: Answer) => name)).toEqual(low);
   }
+  // Those that never came aren't missed, but those that lay there from the beginning are.
+  const sugar = await owner.post('/products', { name: 'Sugar' });
+  const items = [{ product_id: sugar.id, qty: '2', unit_cost: '1' }];
+  const { id: wrong } = await owner.post('/purchases', { items });
+  await owner.post(`/purchases/${wrong}/reverse`, {});
+  const oil = await owner.post('/products', { name: 'Oil', purchase_price: '1', opening_qty: '2' });
+  await owner.post('/sales', { items: [{ product_id: oil.id, qty: '2', unit_price: '2' }] });
+  const missed = (await owner.get('/reports/lowstock')).map(({ name }: Answer) => name);
+  expect(missed.sort()).toEqual(['Green tea', 'Oil', 'Salt']);
 
   const empty = await owner.post('/categories', { name: 'Sweets' });
   await owner.delete(`/categories/${empty.id}`);

@@ -136,6 +136,12 @@ test('a change of the stock is entered rightly in the place of the wrong one, al
   await owner.post('/stock-adjustments', { ...jars('8', '2'), replaces: few.id });
   expect(await balances(owner, '1200', '5000', '5100')).toEqual(['6.00', '120.00', '-10.00']);
 
+  // What was on record holds, whatever was typed beside it.
+  const bag = { reason: 'Found', items: [{ product_id, qty_delta: '1', unit_cost: '10' }] };
+  const one = await owner.post('/stock-adjustments', bag);
+  await owner.post('/stock-adjustments', { ...bag, items: [{ ...bag.items[0], unit_cost: '1' }], replaces: one.id });
+  expect(await owner.get(`/products/${product_id}`)).toMatchObject({ purchase_price: '10.00' });
+
   // A wrong count is put right by the next one.
   expect(await read(counted)).toMatchObject({ stands_alone: false });
   await expect(change('2', counted)).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });

@@ -357,11 +357,14 @@ test('what sold best is told after discounts on whole bills, and customers by ho
   const { rice, buyer } = await openShop(owner);
   const { id: tea } = await owner.post('/products', { name: 'Tea', opening_qty: '9', purchase_price: '5' });
   const line = (product_id: string, unit_price: string) => ({ product_id, qty: '1', unit_price });
-  const sell = () =>
-    owner.post('/sales', { customer_id: buyer, discount: '40', items: [line(rice, '300'), line(tea, '100')] });
-  const wrong = await sell();
-  await owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Entered twice' });
-  await sell();
+  const { id: other } = await owner.post('/customers', { name: 'Bilal' });
+  const sell = (customer_id: string) =>
+    owner.post('/sales', { customer_id, discount: '40', items: [line(rice, '300'), line(tea, '100')] });
+  for (const customer of [buyer, other]) {
+    const wrong = await sell(customer);
+    await owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Entered twice' });
+  }
+  await sell(buyer);
   const days = 'from=2026-03-10&to=2026-03-10';
   expect(await owner.get(`/reports/products?${days}`)).toMatchObject([{ revenue: '270.00' }, { revenue: '90.00' }]);
   expect(await owner.get(`/reports/customers?${days}`)).toMatchObject([{ sales: 1, revenue: '360.00' }]);

@@ -6,7 +6,7 @@ import Database from 'libsql';
 import { onTestFinished, vi } from 'vitest';
 import { MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
 import { digest } from '../../tools/build/files.ts';
-import { type Client, startTestServer, type TestServer, type TestTerms } from './harness.ts';
+import { type Client, RefusedCall, startTestServer, type TestServer, type TestTerms } from './harness.ts';
 import { device } from './ledger/device.ts';
 
 const GOODS = 2_000;
@@ -135,14 +135,25 @@ export type Change = readonly [kind: string, payload: Record<string, unknown>];
 /** Pushes them in their order, as many at once as the server takes. */
 export async function pushAll(owner: Client, all: Iterable<Change>): Promise<void> {
   const till = device(owner);
+  const send = async (batch: readonly Change[]): Promise<void> => {
+    try {
+      await till.do(...batch);
+    } catch (error) {
+      if (!(error instanceof RefusedCall) || error.status !== 413 || batch.length === 1) throw error;
+      // Some have thousands of lines.
+      const half = Math.ceil(batch.length / 2);
+      await send(batch.slice(0, half));
+      await send(batch.slice(half));
+    }
+  };
   let batch: Change[] = [];
   for (const change of all) {
     batch.push(change);
     if (batch.length < MAX_PUSH_OPERATIONS) continue;
-    await till.do(...batch);
+    await send(batch);
     batch = [];
   }
-  if (batch.length > 0) await till.do(...batch);
+  if (batch.length > 0) await send(batch);
 }
 
 async function liveTwoMonths(owner: Client): Promise<void> {

@@ -161,7 +161,7 @@ export function addMonths(call: LedgerCall, yearId: string): void {
   }
 }
 
-export function monthsOf(call: LedgerCall, yearId: string): Period[] {
+function monthsOf(call: LedgerCall, yearId: string): Period[] {
   return listPeriods(call).filter(({ parentId }) => parentId === yearId);
 }
 

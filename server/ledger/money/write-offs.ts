@@ -149,7 +149,7 @@ interface Content {
 const ORDER = ['debt', 'write-off', 'credit'] as const;
 
 /** Something on a customer's account. */
-export interface Happening {
+interface Happening {
   readonly kind: (typeof ORDER)[number];
   readonly day: string;
   /** By so much more is owed, or below zero less. */
@@ -175,7 +175,7 @@ export interface Happening {
  *
  * `lost` is what was open of each write-off before.
  */
-export function relive(owedMinor: number, lost: ReadonlyMap<string, number>, happenings: readonly Happening[]) {
+function relive(owedMinor: number, lost: ReadonlyMap<string, number>, happenings: readonly Happening[]) {
   const lowered: (Lowered & { readonly writeOffId: string })[] = [];
   const open = new Map(lost);
   let owed = owedMinor;

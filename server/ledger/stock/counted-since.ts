@@ -84,7 +84,8 @@ function needEnough<T>(call: LedgerCall, sentence: string, work: () => T): T {
   const done = work();
   settleCosts(call);
   const missing = book.get(
-    `SELECT p.name FROM stock_movements m JOIN products p ON p.id = m.product_id AND p.track_stock = 1 AND p.negative_stock = 'deny'
+    `SELECT p.name FROM stock_movements m NOT INDEXED
+       CROSS JOIN products p ON p.id = m.product_id AND p.track_stock = 1 AND p.negative_stock = 'deny'
      WHERE m.rowid > ? GROUP BY m.product_id, m.warehouse_id HAVING SUM(m.qty_delta_scaled) < 0 AND (
        SELECT qty_scaled FROM stock_sums s WHERE s.product_id = m.product_id AND s.warehouse_id = m.warehouse_id) < (
        SELECT COALESCE(SUM(qty), 0) FROM server_delivered_goods d WHERE d.product_id = m.product_id AND place_id = m.warehouse_id)`,

@@ -106,6 +106,7 @@ function toldMoment(
   if (keepsCount === undefined) return undefined;
   const day = entered.day ?? call.today;
   const since = businessDaySpan(countsSinceBill(day), tenant.timezone).start.getTime();
+  // It moves all of its goods twice.
   const isTransfer = new Set(moves.map(({ productId }) => productId)).size < moves.length;
   const counted = moves
     .map((move) => {

@@ -10,7 +10,7 @@ import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
-import { keepDetails } from '../document-details.ts';
+import { keepDetails, readDetails } from '../document-details.ts';
 import { nextNumber } from '../document-numbers.ts';
 import { entriesOf, type Posted } from '../documents.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
@@ -25,6 +25,11 @@ import { deliveredGoods, mainPlace, stockThen } from './stock.ts';
 import { costedLines, costNow, unitCostOf } from './stock-cost.ts';
 import { moveStock, needPlace, publishMovements, readGoods, worthOf } from './stock-moves.ts';
 import { needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
+
+/** What such goods cost, where this adjustment was the first to say so. Who enters it rightly may have typed that wrongly, too. */
+interface FirstCosts {
+  readonly costs: Readonly<Record<string, number>>;
+}
 
 /** Stock that was counted, found, broken or lost. */
 export interface StockAdjustment {
@@ -94,6 +99,8 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   const take = costedLines(call, source);
   const countable =
     adjustment.date < call.today ? countableThen(call, placeId, adjustment.date) : countableNow(call, placeId);
+  const costs: Record<string, number> = {};
+  const { costs: wrongCosts = {} } = adjustment.replaces ? readDetails<FirstCosts>(call, adjustment.replaces.id) : {};
   const lines = items.map((item) => {
     const { productId } = item;
     if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');
@@ -112,10 +119,13 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
     // A typed cost counts only if the product has none yet. Then it is its cost price, also for what was sold before. Where
     // some were bought, it waits: that purchase may have been a mistake.
-    const wrong = typedWrongly(call, adjustment, productId);
+    const wrong = wrongCosts[productId];
     const isKnown = goods.isPriced && goods.unitCostMinor > 0 && goods.unitCostMinor !== wrong;
     const typed = isKnown ? 0 : (item.unitCostMinor ?? 0);
-    if (typed > 0) editMaster(call, 'product', productId, { cost_price_minor: typed });
+    if (typed > 0) {
+      costs[productId] = typed;
+      editMaster(call, 'product', productId, { cost_price_minor: typed });
+    }
     if (typed > 0 && wrong) correctPrice(call.book, productId, wrong, typed);
     const last = goods.unitCostMinor || typed;
     const worth = costNow(call, shelf, { kind: 'changed', qty });
@@ -167,6 +177,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     },
   });
   if (isCount) keepDetails(call, id, { counted_at: adjustment.countedAt ?? stamp(call) });
+  if (Object.keys(costs).length > 0) keepDetails(call, id, { costs } satisfies FirstCosts);
   if (isPosted) {
     const on = (account: string, minor: number) => ({ account, [minor > 0 ? 'debit' : 'credit']: Math.abs(minor) });
     const sides = [
@@ -275,21 +286,6 @@ function changeOpening(
   if (!opening) return;
   changeCounted(call.book, opening, { posted: { qty, costMinor: BigInt(valueMinor) } });
 }
-
-/** The cost of such goods as it was typed with what this adjustment takes the place of. */
-const typedWrongly = (
-  { book }: LedgerCall,
-  { replaces }: Pick<StockAdjustment, 'replaces'>,
-  productId: string,
-): number | undefined =>
-  replaces &&
-  Number(
-    book.get(
-      `SELECT line.value ->> 'unitCostMinor' AS typed FROM server_documents d JOIN json_each(d.asked, '$.items') line
-       WHERE d.id = ? AND line.value ->> 'productId' = ?`,
-      [replaces.id, productId],
-    )?.typed ?? 0,
-  );
 
 export const ADJUSTMENTS = ownList(
   'stock_adjustment',
