@@ -1,7 +1,7 @@
 import type { Worker } from 'node:worker_threads';
 import fastify from 'fastify';
 import { readFamilies } from './families.ts';
-import { oncePerDay } from './http/daily.ts';
+import { lookDaily } from './http/daily.ts';
 import { openLaterSteps } from './http/later-steps.ts';
 import { HTTP_TERMS, listenAt } from './http/listen.ts';
 import { phoneAccess } from './http/origin.ts';
@@ -71,7 +71,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     ...(clerk !== undefined && { keepAliveTimeout: DAY_MS }),
   });
   const routes = families.flatMap((family) => family.default);
-  const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
+  const beginDay = lookDaily(families.flatMap(({ daily = [] }) => daily));
   const later = openLaterSteps(businesses.works, now);
   const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;

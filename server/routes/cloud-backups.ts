@@ -8,6 +8,7 @@ import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, type DailyWork, defineRoutes, get, post } from '../http/route.ts';
 import { isWholeBackup, makeBackup } from '../ledger/backup/backup-file.ts';
+import { wake } from '../ledger/sync/listeners.ts';
 
 /**
  * Backups that the server itself keeps, for whoever has lost their file. They lie beside the book, which they would make many
@@ -46,11 +47,16 @@ export const migrations = [
     // Written before a daily one begins, and deleted when one is kept: so a day stays here whatever has stopped it.
     sql: 'CREATE TABLE server_backups_due (day TEXT PRIMARY KEY) WITHOUT ROWID',
   },
+  {
+    id: '2027-01-03 failed backups',
+    // So that it goes on being told while the server tries again.
+    sql: 'ALTER TABLE server_backups_due ADD COLUMN has_failed INTEGER NOT NULL DEFAULT 0',
+  },
 ];
 
 /**
- * Makes a backup with the first call of a day, and so with all of the days before it. Then it reads those that no server has read
- * yet.
+ * Makes a backup with the first call of a day, and so with all of the days before it; after a failure at each further look. Then it
+ * reads those that no server has read yet.
  */
 export const daily: DailyWork = ({ today, ...call }) => {
   const { tenant, businesses } = call;
@@ -61,12 +67,20 @@ export const daily: DailyWork = ({ today, ...call }) => {
   const run = async () => {
     // The call that begins the day doesn't wait for the book; this does.
     await undefined;
-    if (isDue) call.book.run('INSERT OR IGNORE INTO server_backups_due VALUES (?)', [today]);
-    if (isDue) await keepDaily(call);
+    if (isDue) {
+      call.book.run('INSERT OR IGNORE INTO server_backups_due (day) VALUES (?)', [today]);
+      await keepDaily(call).catch((error) => {
+        call.book.run('UPDATE server_backups_due SET has_failed = 1');
+        throw error;
+      });
+    }
     await readUnread(call);
   };
   run()
-    .catch((error) => console.error(`The daily backup of the business ${tenant.id} failed:`, error))
+    .catch((error) => {
+      console.error(`The daily backup of the business ${tenant.id} failed:`, error);
+      wake(tenant.id);
+    })
     .finally(() => businesses.works.end(work));
 };
 
@@ -75,8 +89,9 @@ const dailyWork = ({ tenant }: Pick<Keeper, 'tenant'>) => `daily backup ${tenant
 /** On how many days the daily one was due and has failed since the last that was kept. */
 function missedDays(call: Call): number {
   if (storedSetting(call.book, 'auto_backup') !== '1') return 0;
-  const underWay = call.businesses.works.has(dailyWork(call)) ? call.today : '';
-  return Number(call.book.get('SELECT COUNT(*) AS days FROM server_backups_due WHERE day <> ?', [underWay])?.days);
+  const begun = call.businesses.works.has(dailyWork(call)) ? call.today : '';
+  const missed = 'SELECT COUNT(*) AS days FROM server_backups_due WHERE day <> ? OR has_failed';
+  return Number(call.book.get(missed, [begun])?.days);
 }
 
 /** Only a whole one counts. Who has the daily ones off gets one if the last that was made by hand isn't known to be whole. */
@@ -115,23 +130,31 @@ export default defineRoutes(
 );
 
 async function keepNow(call: Call, tell: (kept: Omit<ReturnType<typeof keep>, 'older'>) => object): Promise<object> {
-  const file = await makeBackup(call);
   let kept: ReturnType<typeof keep> | undefined;
-  const answer = call.write(() => {
-    kept = keep(call, file, 'manual');
-    const { id, created_at, row_count } = kept;
-    return tell({ id, created_at, row_count });
-  });
+  const answer = await withBackup(call, (file) =>
+    call.write(() => {
+      kept = keep(call, file, 'manual');
+      const { id, created_at, row_count } = kept;
+      return tell({ id, created_at, row_count });
+    }),
+  );
   if (kept) dropOlder(call, kept);
   return answer;
 }
 
 async function keepDaily(call: Keeper): Promise<void> {
+  const kept = await withBackup(call, (file) => call.book.transaction(() => keep(call, file, 'automatic')));
+  dropOlder(call, kept);
+}
+
+/** A new backup that can't be kept is gone afterwards: the next try would leave another one beside it. */
+async function withBackup<Kept>(call: Keeper, keepIt: (file: string) => Kept): Promise<Kept> {
   const file = await makeBackup(call);
-  dropOlder(
-    call,
-    call.book.transaction(() => keep(call, file, 'automatic')),
-  );
+  try {
+    return keepIt(file);
+  } finally {
+    rmSync(file, { force: true });
+  }
 }
 
 /** Reads the backups of earlier releases. The earliest lie in the book, and get a file. */
@@ -142,8 +165,12 @@ async function readUnread(call: Keeper): Promise<void> {
     const content = book.get('SELECT content FROM server_cloud_backups WHERE id = ?', [id])?.content;
     if (content instanceof Uint8Array && content.length > 0) {
       const beside = businesses.newPassingFile();
-      writeFileSync(beside, content, { mode: 0o600, flush: true });
-      renameSync(beside, file);
+      try {
+        writeFileSync(beside, content, { mode: 0o600, flush: true });
+        renameSync(beside, file);
+      } finally {
+        rmSync(beside, { force: true });
+      }
     }
     const isWhole = await isWholeBackup(file);
     book.run("UPDATE server_cloud_backups SET is_whole = ?, content = x'' WHERE id = ?", [isWhole ? 1 : 0, id]);
@@ -163,6 +190,8 @@ function keep({ book, tenant, businesses, now }: Keeper, file: string, origin: O
     [origin, KEPT_BACKUPS - 1],
   );
   book.run('DELETE FROM server_backups_due');
+  // Open pages may say that one is missing.
+  wake(tenant.id);
   // Last: a row that the book can't take leaves no file that nobody knows.
   renameSync(file, businesses.backupOf(tenant.id, id));
   return { id, created_at, row_count, older: older.map((one) => String(one.id)) };

@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect } from 'vitest';
 import { parseCSV } from '../../public/services/files/shell-csv.ts';
 import { CUSTOMERS, findHeadings, GOODS, SUPPLIERS } from '../../public/services/imports/list-headings.ts';
@@ -49,25 +51,28 @@ test('with daily backups on, the server keeps one with the first call of each da
   expect(JSON.stringify(daily.data.parties)).toContain('Ali');
 });
 
-test('the owner reads on how many days the daily backup has failed, until one is kept', async ({ server }) => {
+test('the owner reads on how many days the daily backup has failed, until the server has made up for it', async ({
+  server,
+}) => {
   const owner = await server.signUp();
   await owner.put('/settings', { auto_backup: '1' });
   const missed = async (list: string) => (await owner.get(list)).missed_days;
   expect(await missed('/backup/history')).toBe(0);
-  const path = await server.bookOf(owner);
-  const alter = (sql: string) =>
-    server.restart(async () => {
-      const book = openSqlite(path);
-      book.exec(sql);
-      book.close();
-    });
-  await alter(`CREATE TRIGGER full BEFORE INSERT ON server_cloud_backups BEGIN SELECT RAISE(ABORT, 'no room'); END`);
+  const book = openSqlite(await server.bookOf(owner));
+  book.exec(`CREATE TRIGGER full BEFORE INSERT ON server_cloud_backups BEGIN SELECT RAISE(ABORT, 'no room'); END`);
   for (const days of [1, 2]) {
-    await expect.poll(() => missed('/backup/history')).toBe(days);
     server.pass({ days: 1 });
+    await expect.poll(() => missed('/backup/history')).toBe(days);
   }
-  await alter('DROP TRIGGER full');
+  server.pass({ minutes: 15 });
+  expect(await missed('/backup/history'), 'while it tries again').toBe(2);
+  book.exec('DROP TRIGGER full');
+  book.close();
+  server.pass({ minutes: 15 });
   await expect.poll(() => missed('/cloud-backups')).toBe(0);
+  expect((await owner.get('/cloud-backups')).backups).toHaveLength(1);
+  const passing = await readdir(join(server.dataDir, 'businesses', 'passing'), { recursive: true });
+  expect(passing.filter((name) => /[\da-f]{12}$/.test(name))).toEqual([]);
 });
 
 test('lists leave for a spreadsheet as they are, and when they come back nobody owes more', async ({ server }) => {

@@ -19,8 +19,14 @@ test('what was posted is found by its number, and taken back as a whole', async 
   const [sale] = await owner.get('/sales?status=posted');
   const items = [{ product_id: shop['/products'], qty: '1', unit_price: '9' }];
   const { id: atSecondTill } = await owner.post('/sales', { notes: receiptNote('INVB-1043'), items });
+  // But for its zeros, the number on a receipt is that of a sale which the server has numbered.
+  const { id: atFirstTill } = await owner.post('/sales', {
+    notes: receiptNote(sale.invoice_no.replace(/-0+/, '-')),
+    items,
+  });
   const cases = [
     [`reverse sale ${sale.invoice_no}`, sale.id, {}],
+    [`reverse sale ${sale.invoice_no.replace(/-0+/, '-')}`, atFirstTill, {}],
     ['reverse sale INVB-1043', atSecondTill, {}],
     ['reverse sale invoice 1043', atSecondTill, {}],
     ['reverse stock adjustment ADJ-000001', shop['/stock-adjustments'], { source_kind: 'adjustment' }],

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import fastify, { type InjectOptions } from 'fastify';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { readFamilies } from '../../server/families.ts';
-import { oncePerDay } from '../../server/http/daily.ts';
+import { lookDaily } from '../../server/http/daily.ts';
 import { registerRoutes } from '../../server/http/register-routes.ts';
 import { migrationsOf } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
@@ -54,7 +54,7 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     businesses,
     now,
     phoneOrigins: [],
-    beginDay: oncePerDay(families.flatMap(({ daily = [] }) => daily)),
+    beginDay: lookDaily(families.flatMap(({ daily = [] }) => daily)),
     copies: { renew() {}, close: async () => {} },
     hasDoor: false,
     later: { isWaitedFor: () => false, goOn() {}, close() {} },

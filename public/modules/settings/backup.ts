@@ -11,6 +11,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { withProgress } from '../../services/imports/backup-progress.ts';
 import { DAILY_FAILED, fetchBackup, missedDaysIn } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
+import { keepFresh } from '../../services/sync/keep-fresh.ts';
 import { BACKUP_LIMITS, KEPT_BACKUPS } from '../../shared/backup-limits.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Uploader } from '../../shared/uploader.ts';
@@ -52,6 +53,13 @@ export const backupCard: SettingsCard = {
       serve(card) {
         const list = part(card, '[data-history]');
         drawHistory(list, history);
+        // The server goes on trying. Until it has one the list stays, as does whoever is in it.
+        keepFresh(page, async () => {
+          const now = history?.hasFailed ? await readHistory().catch(() => undefined) : undefined;
+          if (!now || now.hasFailed) return;
+          history = now;
+          drawHistory(list, history);
+        });
         saveAutomaticSetting(desk, card, 'auto_backup', (isOn) =>
           page.toast(isOn ? 'Automatic daily backup enabled' : 'Automatic backup disabled'),
         );

@@ -29,7 +29,7 @@ export interface BackupHead {
 export const missedDaysIn = (answer: unknown): number => Number(isRecord(answer) && answer.missed_days) || 0;
 
 export const DAILY_FAILED =
-  'The last daily backup failed. Save one now. If that fails too, whoever runs the server should look at its disk.';
+  'The last daily backup failed. The server tries again every 15 minutes. If this message stays, whoever runs the server should look at its disk.';
 
 /** How many bytes of a backup say what it is. */
 const HEAD = 64 * 1024;

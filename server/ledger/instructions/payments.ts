@@ -199,13 +199,16 @@ function settledSeveral(
 /** "Invoice 105" is INV-000105. */
 export const numberOf = (reference: string): string => /0*(\d+)\D*$/.exec(reference)?.[1] ?? reference;
 
-/** "INV-105" is INV-000105 as well, but not INVB-105, which another till has given. */
-const shortOf = (reference: string): string => reference.replace(/-0+(?=\d)/, '-');
+/** "INV-105" is INV-000105 as well, but not INVB-105, which another till has given. No whole number is written so. */
+const shortOf = (reference: string): string => reference.replace(/-0*(?=\d)/, '');
 
-/** By what else than its whole number people name a document. */
-export const codesOf = (reference: string): string[] => [numberOf(reference), shortOf(reference)];
+/** How people name a document: by its whole number, or by less of it. */
+export const codesOf = (reference: string): string[] => [reference, numberOf(reference), shortOf(reference)];
 
+/** Whoever says a whole number, such as the one on a receipt, means no other that is like it but for its zeros. */
 export const wordsFor = (said: string, rows: readonly Named[]): string => {
-  if (rows.some(({ name }) => name.toLowerCase() === said.trim().toLowerCase())) return said;
+  const whole = said.trim().toLowerCase();
+  if (rows.some(({ name, codes = [] }) => [name, ...codes].some((one) => String(one).toLowerCase() === whole)))
+    return said;
   return /[a-z]-\d/i.test(said) ? shortOf(said) : numberOf(said);
 };

@@ -3,6 +3,7 @@ import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { withProgress } from '../../../services/imports/backup-progress.ts';
 import { DAILY_FAILED, fetchBackup, missedDaysIn } from '../../../services/imports/restore-backup.ts';
+import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -20,7 +21,7 @@ declare module '../context.ts' {
 
 export function installBackups(shell: Shell): BackupFunctions {
   const { $ } = shell;
-  const { timers } = shell.platform;
+  const { page, timers } = shell.platform;
   const { onTap } = formControls(shell);
   const button = $<HTMLButtonElement>('#backupCreate');
 
@@ -60,11 +61,17 @@ export function installBackups(shell: Shell): BackupFunctions {
     }
   }
 
-  async function checkBackups(context: ReturnType<typeof workingOnline>): Promise<void> {
+  /** The server goes on trying, and the line stays until it has one. */
+  let hasFailed = false;
+  listen(page, 'zarlen:remote-change', () => {
+    if (hasFailed && shell.shownPage() === 'sync') void checkBackups(workingOnline(shell), true);
+  });
+
+  async function checkBackups(context: ReturnType<typeof workingOnline>, isQuiet = false): Promise<void> {
     const work = begin('#cloudBackupStatus', context);
     if (!work) return tell($('#cloudBackupStatus'), 'Connect and sign in to check backups');
     const { status, isCurrent } = work;
-    tell(status, 'Checking stored backups…');
+    if (!isQuiet) tell(status, 'Checking stored backups…');
     try {
       const answer = await globalThis.ZarlenUploader?.get('/cloud-backups');
       if (!isCurrent()) return;
@@ -78,7 +85,8 @@ export function installBackups(shell: Shell): BackupFunctions {
             { when: momentText(String(latest.created_at)), rows: rowsOf(latest) },
           ]
         : 'No current cloud backup is stored';
-      tell(status, ...(missedDaysIn(answer) > 0 ? [DAILY_FAILED] : []), last);
+      hasFailed = missedDaysIn(answer) > 0;
+      tell(status, ...(hasFailed ? [DAILY_FAILED] : []), last);
       if (button) button.disabled = false;
     } catch (error) {
       if (isCurrent()) tell(status, failed('Could not check backups: {reason}', error));

@@ -46,6 +46,11 @@ interface EpochReply {
 
 /** The books are open by then. */
 const LONGEST_WAIT_MS = 5_000;
+/**
+ * Who asks again has heard the first answer. Until then a copy of this till, such as a phone that was set up from its backup, passes for
+ * it and gives the same receipt numbers. Not at once: a power cut takes away what the browser wrote in the last seconds.
+ */
+const HEARD_AFTER_MS = 60_000;
 
 const CLIENT_VERSION = '6.0.0-shell';
 
@@ -191,7 +196,9 @@ export function createDataEpoch(
     const owner = live.owner();
     const ask = () => askServer().catch(() => NO_ANSWER);
     // The answer comes while the books open, and before that with all goods, which keeps a server busy.
-    const early = fullBookAllowed(live.session?.role) ? ask() : NO_ANSWER;
+    const isTill = fullBookAllowed(live.session?.role);
+    const early = isTill ? ask() : NO_ANSWER;
+    if (isTill) timers.after(HEARD_AFTER_MS, () => owner.holds() && !isBlocked() && ask());
     await open();
     const taken = takeAnswer();
     learning = taken.catch(() => {});

@@ -300,7 +300,7 @@ describe('by itself,', () => {
     expect(shell.$('#toast')?.textContent).toBe('10 records uploaded');
     shell.queue();
     const before = network.requests.length;
-    await platform.advance(60_000);
+    await platform.advance(50_000);
     expect(network.requests).toHaveLength(before);
   });
 

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { localKeys } from '../../../../public/shared/storage-keys.ts';
 import { heldAnswer, openPage } from './page.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -90,6 +91,19 @@ test('a line that swallows the answer keeps nobody from open books, and a late o
   release();
   await platform.settle();
   expect(uploader.isEpochBlocked()).toBe(true);
+});
+
+test('a till says a minute after its start that it has heard its count, so that no copy of it passes for it', async () => {
+  const { platform, network, signIn } = openPage();
+  platform.storage.local.write(localKeys.uploadDevice, 'phone');
+  network.answer('POST /api/sync/handshake', { body: { data_epoch: 0, till: { number: 2, told: 5 } } });
+  await signIn();
+  await platform.advance(60_000);
+  const asked = network.requests.filter(({ path }) => path === '/api/sync/handshake');
+  expect(asked.map(({ body }) => body)).toMatchObject([
+    { till: { number: 0, told: 0 } },
+    { till: { number: 2, told: 5 } },
+  ]);
 });
 
 test('a stale book is neither sent nor topped up until it is rebuilt', async () => {
