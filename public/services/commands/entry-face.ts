@@ -4,8 +4,6 @@ import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { icons } from '../shell-assets/icons.ts';
 import { LARGEST_AUDIO } from './voice-recorder.ts';
 
-/** The longest text that the server takes for one entry. */
-
 const STAGES = {
   ready: 'Tap to record',
   recording: 'Recording',

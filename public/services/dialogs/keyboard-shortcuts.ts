@@ -20,7 +20,6 @@ export const SHORTCUTS: readonly Shortcut[] = Object.freeze([
   ['Esc', 'Close the open dialog or sheet'],
   ['Alt + ←  /  Alt + →', 'Go back / forward'],
   ['Ctrl + Enter', 'Review the typed instruction in the accounting command box'],
-  ...TILL_SHORTCUTS,
   ['Ctrl + Z  /  Ctrl + Shift + Z', 'Undo / redo a change to the counter bill, until it is completed'],
   ['Tab  /  Shift + Tab', 'Move between fields; review sheets keep focus inside'],
   ['Enter', 'Run the search or apply the filter in the focused box'],
@@ -154,7 +153,7 @@ const asksForList = ({ key, altKey, ctrlKey, metaKey, target }: KeyboardEvent) =
   key === 'F1' || (key === '?' && !altKey && !ctrlKey && !metaKey && !isTextEntry(target));
 
 /** Lists the keys. */
-export function showShortcutsModal(shortcuts = SHORTCUTS): void {
+export function showShortcutsModal(shortcuts: readonly Shortcut[] = [...SHORTCUTS, ...TILL_SHORTCUTS]): void {
   const rows = shortcuts.map(
     ([keys, description]) => html`<div>
       <dt><kbd dir="ltr" data-no-i18n>${keys}</kbd></dt>

@@ -47,8 +47,8 @@ export function installDateFields({ page, timers }: Platform): void {
 
 /** Lets a day of a form go with an earlier one, such as its end with its beginning, until somebody has chosen another. */
 export function followDay(form: HTMLFormElement, [first, next]: readonly [first: string, next: string]): void {
-  const [from, to] = [first, next].map((name) => part<HTMLInputElement>(form, `[name="${name}"]`));
-  if (!from || !to) return;
+  const field = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`);
+  const [from, to] = [field(first), field(next)];
   let day = from.value;
   from.addEventListener('input', () => {
     if (!from.value) return;

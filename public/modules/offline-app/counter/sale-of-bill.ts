@@ -24,9 +24,6 @@ function soldLines({ COUNTER_STATE: bill, item: find }: Shell): SoldLine[] {
   });
 }
 
-/** When somebody has to pay for what they buy today. */
-export const dueFor = (shell: Shell, { dd }: Party): string => addCalendarDays(shell.isoToday(), dd ?? DAYS_TO_PAY);
-
 /** The sale that the open bill becomes, under the number of its receipt. Without a customer it is paid at once. */
 export function saleOfBill(shell: Shell, no: string, quote: Quote, customer: Party | null): SaleDraft {
   const { S, COUNTER_STATE: bill } = shell;
@@ -41,7 +38,7 @@ export function saleOfBill(shell: Shell, no: string, quote: Quote, customer: Par
     party: customer?.n ?? 'Walk-in',
     ...(customer?.c && { cust: customer.c }),
     dt: shell.isoToday(),
-    due: customer ? dueFor(shell, customer) : shell.today(),
+    due: customer ? addCalendarDays(shell.isoToday(), customer.dd ?? DAYS_TO_PAY) : shell.today(),
     amt: quote.total,
     tax: quote.tax,
     discountMinor: String(quote.discountMinor),

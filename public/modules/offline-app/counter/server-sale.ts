@@ -5,7 +5,6 @@ import { nextBill } from '../../../shared/counter-state.ts';
 import type { PosCartLine } from '../../pos/ticket.ts';
 import { handOverBill } from '../../sales/new-sale/handed-bill.ts';
 import type { Shell } from '../context.ts';
-import { dueFor } from './sale-of-bill.ts';
 
 /** Medicines lie in lots, which the server alone knows. While it is there, the form of a sale sells them. */
 export interface ServerSaleFunctions {
@@ -45,7 +44,6 @@ export function installServerSale(shell: Shell): ServerSaleFunctions {
         ticket: {
           cart: bill.cart.map(({ c, q }) => lineOf(c, q)),
           date: shell.isoToday(),
-          ...(customer && { dueDate: dueFor(shell, customer) }),
           customerId: customer?.uid ?? '',
           discount: shell.majorOf(discountMinor),
           method: bill.pay === 'account' ? 'Credit' : WAY_NAMES[bill.pay],

@@ -7,18 +7,12 @@ import { importKind } from './kinds.ts';
 
 /** A debt or a price under a heading that nobody knows would stay behind unseen. */
 export function leftOut(kind: string, [head = [], ...data]: readonly (readonly string[])[]): string {
-  const {
-    headings,
-    columns = [],
-    unread: never = [],
-    online = [],
-  }: Partial<ImportKind> = importKind(kind) ?? {
-    headings: OPENINGS,
-  };
-  const unread = [...never, ...(isOffline() ? online : [])];
+  const known: Partial<ImportKind> = importKind(kind) ?? { headings: OPENINGS };
+  const { headings, columns = [], online = [] } = known;
+  const unread = [...(known.unread ?? []), ...(isOffline() ? online : [])];
   const fields = headings ? Object.keys(headings) : columns;
-  const known = [...fields, ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
-  const left = head.filter((name, at) => !known.includes(name.trim()) && data.some((row) => row[at]?.trim()));
+  const read = [...fields, ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
+  const left = head.filter((name, at) => !read.includes(name.trim()) && data.some((row) => row[at]?.trim()));
   if (left.length === 0) return '';
   const names = left.map((name) => name.trim() || '—').join(', ');
   const missing = fields.filter((name) => !head.includes(name) && !unread.includes(name));
