@@ -346,14 +346,17 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
     await till.locator('.till [data-product]').first().waitFor();
   };
 
-  // Before the request arrives.
+  // Before the request arrives: the server refuses it from now on, and the bill can be changed.
   await ring();
   await device.route('**/api/sales', (route) => route.abort());
-  await press();
+  // The browser would let it go with a page that is closed before.
+  await Promise.all([till.waitForEvent('requestfailed'), press()]);
   await openAgain();
   await device.unroute('**/api/sales');
-  await till.locator('.till .cart-row').waitFor();
-  await till.getByRole('button', { name: /^(Complete|Retry same) sale/i }).click();
+  await till.locator('#till-problem').getByText('This wasn’t saved.').waitFor();
+  await till.getByRole('button', { name: 'Increase quantity' }).click();
+  await till.locator('[data-tender]').first().click();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
   expect(await sales()).toHaveLength(1);
   await till.keyboard.press('Escape');
