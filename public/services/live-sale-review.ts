@@ -53,13 +53,13 @@ export function isBegun(page: PageTargets, kind: string, identity: readonly unkn
 }
 
 /**
- * Frees the form that holds this request: its outcome is known, or the person has given it up. Then the server takes it no
- * more, and what the form sends next is another document. True where a form of this page holds it.
+ * Frees the form that holds this request: its outcome is known, or the person has given it up. If nothing of it is saved, what the
+ * form sends next is another document. True where a form of this page holds it.
  */
 export function releaseRequest(
   page: PageTargets,
   { path, body }: { path: string; body?: unknown },
-  { isGivenUp = false } = {},
+  { isSaved }: { readonly isSaved: boolean },
 ): boolean {
   const text = JSON.stringify(body);
   let isHeld = false;
@@ -68,7 +68,7 @@ export function releaseRequest(
     if (busy || !isRecord(intent) || intent.path !== path || JSON.stringify(intent.body) !== text) continue;
     isHeld = true;
     record.intent = null;
-    if (isGivenUp) clearStickyDocumentId(record);
+    if (!isSaved) clearStickyDocumentId(record);
     record.refresh?.();
   }
   return isHeld;

@@ -261,9 +261,21 @@ async function checkStored(request: SubmissionRequest, get: ReadServer): Promise
   confirmResult(submission.response_body, request);
 }
 
-/** Whether the server has answered this request: whoever sends it again gets that answer, and posts nothing. */
-export const wasAnswered = async (request: SubmissionRequest, get: ReadServer): Promise<boolean> =>
-  (await statusOf(request, readerOf(get)).catch(() => null))?.state === 'completed';
+/**
+ * What the server says of this request. Once that is `completed`, whoever sends it again gets the answer, and posts nothing. With
+ * `givesUp`, it refuses one that hasn't arrived, which is an answer, too.
+ */
+export async function stateOf(
+  request: SubmissionRequest,
+  get: ReadServer,
+  { givesUp = false } = {},
+): Promise<SubmissionStatus['state']> {
+  const read = readerOf(get);
+  const { state } = await statusOf(request, read);
+  if (state !== 'missing' || !givesUp) return state;
+  const { state: next } = await statusOf(request, read, '/submission-status/give-up');
+  return next === 'given_up' ? 'completed' : next;
+}
 
 /**
  * Whether the server itself says that it refused this request. A refusal that was only received may be of a repeat, and

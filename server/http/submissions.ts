@@ -80,7 +80,7 @@ export function giveUp(book: SqliteLike, submission: Submission, now: Date): Ans
   // Accepted with other content, the key takes this one never.
   if (row && row.body_digest !== bodyDigest(submission.body)) return undefined;
   if (row) return isGivenUp(row) ? undefined : { status: Number(row.status), answer: answerIn(row) };
-  const error = 'You discarded this, so it wasn’t saved. Save it once more if you want it after all.';
+  const error = 'This wasn’t saved. Save it once more if you want it after all.';
   bindAnswer(book, submission, { status: 409, answer: JSON.stringify({ error, code: GIVEN_UP }) }, now);
   return undefined;
 }

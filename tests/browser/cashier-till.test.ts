@@ -298,6 +298,28 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
   expect(await shop.owner.get('/sales')).toHaveLength(1);
 });
 
+test('a sale that Pending submissions shows as refused is corrected on the till, also after a reload', async ({
+  shop,
+}) => {
+  const till = await openTill(shop);
+  const discount = till.locator('.till [name="discount"]');
+  await till.locator('.till [data-product]').first().click();
+  await discount.fill('60');
+  await till.locator('[data-tender]').first().click();
+  await loseAnswer(till);
+  await till.getByRole('button', { name: 'Pending (1)' }).click();
+  await till.getByRole('button', { name: 'Ask the server' }).click();
+  await till.getByRole('button', { name: 'See the outcome' }).click();
+  await till.getByText('You may give a discount of up to 10 per cent.').waitFor();
+  await till.getByRole('button', { name: 'Close', exact: true }).click();
+  await discount.fill('5');
+  const kept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
+  await expect.poll(kept).toMatchObject({ discount: '5' });
+  await till.reload();
+  await till.locator('.till .cart-row').waitFor();
+  expect([await discount.inputValue(), await discount.isEnabled()]).toEqual(['5', true]);
+});
+
 test('goods that were sold are not kept as the open bill again, not even for a moment', async ({ shop }) => {
   const till = await openTill(shop);
   await type(till, BARCODE, 'Enter');
@@ -346,14 +368,17 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
     await till.locator('.till [data-product]').first().waitFor();
   };
 
-  // Before the request arrives.
+  // Before the request arrives: the server refuses it from now on, and the bill can be changed.
   await ring();
   await device.route('**/api/sales', (route) => route.abort());
-  await press();
+  // The browser would let it go with a page that is closed before.
+  await Promise.all([till.waitForEvent('requestfailed'), press()]);
   await openAgain();
   await device.unroute('**/api/sales');
-  await till.locator('.till .cart-row').waitFor();
-  await till.getByRole('button', { name: /^(Complete|Retry same) sale/i }).click();
+  await till.locator('#till-problem').getByText('This wasn’t saved.').waitFor();
+  await till.getByRole('button', { name: 'Increase quantity' }).click();
+  await till.locator('[data-tender]').first().click();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
   expect(await sales()).toHaveLength(1);
   await till.keyboard.press('Escape');

@@ -16,6 +16,7 @@ import {
 import { hearScans } from '../../services/till/till-keys.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
@@ -59,11 +60,13 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   const { scanned: later } = review;
   /** The request that this page has sent itself, or asked about. */
   let known: PosSale | null = null;
+  // What goes by way of a review has another key, and the book of a device may have the sale before the server.
+  const givesUp = form.transport === page && isHostedAccess();
   // Whoever comes back finds what became of the sale that was on its way when they left.
   bill.follow(() => {
     if (review.busy || review.intent === known) return;
     known = review.intent;
-    void tellAnswered({ review, active: page.active }, press);
+    void tellAnswered({ review, active: page.active }, press, { givesUp });
   });
   bill.follow(() => {
     if (later.length === 0 || !bill.isOpen() || bill.ticket().cart.length > 0) return;

@@ -8,7 +8,7 @@ import { isOnlyTab } from '../../services/recovery/only-tab.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';
-import { awhile, hasOpenSale, leftSale, letWait } from './left-sale.ts';
+import { awhile, hasOpenSale, leftSale, letWait, patiently } from './left-sale.ts';
 import type { TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
 import { type OpenTicket, type PosCartLine, type PosSaleIntent, soldId } from './ticket.ts';
@@ -66,7 +66,7 @@ export async function keepBill(
     const bill = await keeper.load();
     return { bill: isKeptBill(bill) ? bill : undefined };
   }
-  const reading = read().catch((error: unknown) => {
+  const reading = patiently(read).catch((error: unknown) => {
     console.warn('[till] the open bill of the last visit could not be read:', error);
     return undefined;
   });

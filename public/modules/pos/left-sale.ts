@@ -24,6 +24,16 @@ const LATE = Symbol('late');
 export const awhile = <Done>(timers: Timers, work: Promise<Done>): Promise<Done | typeof LATE> =>
   Promise.race([work, timers.wait(LONGEST_WAIT_MS).then((): typeof LATE => LATE)]);
 
+/** A device that has just started may be too busy for its storage to answer at first. Nobody waits for this. */
+export async function patiently<Left>(read: () => Promise<Left>, tries = 6): Promise<Left> {
+  try {
+    return await read();
+  } catch (error) {
+    if (tries === 1) throw error;
+    return patiently(read, tries - 1);
+  }
+}
+
 /** `reading` gives nothing where nothing may be written over what lies there. */
 export async function leftSale<Left>(
   { signal }: TillPage,

@@ -1,6 +1,7 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { toast } from '../../core/toast.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import { definiteRefusal, settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
@@ -8,7 +9,7 @@ import { getFromServer } from '../api.ts';
 import { newDocumentId, stampCreateBody } from '../document-identity.ts';
 import type { ReviewRecord } from '../live-sale-review.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
-import { wasAnswered, wasRefused } from '../submission-recovery.ts';
+import { stateOf, wasRefused } from '../submission-recovery.ts';
 import { LateAnswer } from '../view-workflow.ts';
 
 /** A write as it is sent. */
@@ -182,18 +183,26 @@ const wasNeverTaken = async (request: ReviewedRequest): Promise<boolean> =>
   request.key ? wasRefused(asSent(request), getFromServer) : false;
 
 /**
- * For whoever comes back to a form with a request that was sent before: has it press its button once somebody knows what became of
- * it. Then that is told, and nothing is sent.
+ * For whoever comes back to a form with a request that was sent before: has it press its button once the server knows what became of
+ * it. Then that is told, and nothing is saved. One that never arrived is refused from then on, where only the server can have it
+ * (`givesUp`): so the form can be changed.
  */
 export async function tellAnswered(
   { review, active }: Pick<HeldSubmission<ReviewedRequest>, 'active' | 'review'>,
   press: () => unknown,
+  terms: { readonly givesUp: boolean },
 ): Promise<void> {
   const { intent } = review;
-  if (!intent || review.busy) return;
-  if (!intent.outcome && !(await wasAnswered(asSent(intent), getFromServer))) return;
-  if (active() && !review.busy && review.intent === intent) press();
+  const isWaiting = () => active() && !review.busy && review.intent === intent;
+  while (intent && isWaiting()) {
+    const state = intent.outcome ? 'completed' : await stateOf(asSent(intent), getFromServer, terms).catch(() => null);
+    if (state === 'completed' && isWaiting()) press();
+    if (state !== 'in_progress') return;
+    await browserPlatform().timers.wait(ASKS_AGAIN_MS);
+  }
 }
+
+const ASKS_AGAIN_MS = 1_000;
 
 const asSent = ({ method = 'POST', path, body, key = `recovery-${body.id}` }: ReviewedRequest) => ({
   method,

@@ -98,7 +98,7 @@ function intentCard(
       const end = settleFailure(error, true);
       if (end !== 'held') await settleOffline(end === 'refused' ? message : undefined);
       if (!dialog.isCurrent()) return;
-      const isInForm = end === 'refused' && releaseRequest(platform.page, intent);
+      const isInForm = end === 'refused' && releaseRequest(platform.page, intent, { isSaved: false });
       if (end === 'held') status.textContent = message;
       else settle(message);
       // A form that still stands asks by itself.
@@ -173,7 +173,7 @@ function intentCard(
     const isGivenUp = await recovery.giveUpSubmission(intent, ask);
     if (!isGivenUp) await transport.send(intent.path, intent.body, intent.headers, intent.method);
     else await recovery.clearSubmission(intent.key, intent.digest);
-    releaseRequest(platform.page, intent, { isGivenUp });
+    releaseRequest(platform.page, intent, { isSaved: !isGivenUp });
     if (dialog.isCurrent()) send(platform.page, isGivenUp ? 'zarlen:recovery-changed' : 'zarlen:request-recovered');
     return isGivenUp
       ? 'Discarded on this device. No request was sent.'

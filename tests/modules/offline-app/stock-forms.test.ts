@@ -149,6 +149,21 @@ test('a dispatch whose answer got lost goes out again unchanged, also after the 
   expect([shell.D.items[0]?.s, shell.D.unsettled]).toEqual(['5', []]);
 });
 
+test('a dispatch that is posted while its person signs in anew is told at the next press, and sent once', async () => {
+  const { shell, write, save, said, post, answer } = open();
+  const signInAnew = () => vi.stubGlobal('ZarlenTenantSession', Object.create(globalThis.ZarlenTenantSession ?? null));
+  answer((body) => {
+    signInAnew();
+    return dispatched()(body);
+  });
+  shell.openForm('gdn');
+  write(goods);
+  await save();
+  await save();
+  expect([said(), post.mock.calls.length]).toEqual(['DC-1 · 2 × Rice dispatched at cost 780.00', 1]);
+  expect([shell.D.items[0]?.s, shell.D.unsettled]).toEqual(['3', []]);
+});
+
 test('a dispatch that got no answer and is then refused is given up once the server has none', async () => {
   const { shell, write, save, said, get, answer, isOpen } = open();
   answer(lost, new ApiError('Not enough stock', { status: 422 }));

@@ -134,7 +134,8 @@ export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
     if (!wanted) return null;
 
     const owner = businessOwner();
-    let proof: Pick<PostedDocument, 'sent' | 'minor'> | undefined;
+    // What became of it may be known from an earlier press.
+    let sent = held;
     const result = await submitHeld<Omit<UnsettledDocument, 'uncertain' | 'failure'>>({
       review,
       active: owner.holds,
@@ -150,18 +151,19 @@ export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
         if (heldForApproval(answer)) throw approvalRequired(answer);
         return answer;
       },
-      accepts(answer, sent) {
-        proof = { sent, minor: amountOf(kind, answer as Answer, sent) };
-        return true;
+      accepts(answer, intent) {
+        sent = intent;
+        return amountOf(kind, answer as Answer, intent) >= 0n;
       },
       unconfirmed: texts.unconfirmed,
     });
     if (!owner.holds() || result.end === 'nothing') return null;
     if (result.end === 'saved') {
       const answer = result.answer as Answer;
-      if (!proof) return null;
-      if (answer.replayed === false) moveStock(shell, proof.sent.moves);
-      return { ...proof, answer, number: String(answer[number]), isShown: isShown() };
+      if (!sent) return null;
+      if (answer.replayed === false) moveStock(shell, sent.moves);
+      const minor = amountOf(kind, answer, sent);
+      return { sent, minor, answer, number: String(answer[number]), isShown: isShown() };
     }
     const prefix = result.end === 'approval' ? '' : `${say(texts.failed)} `;
     if (result.end === 'refused' && wasNotSent(result) && isShown()) shell.callIfThere('tellEarlierEntry');

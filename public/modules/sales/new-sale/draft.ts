@@ -14,7 +14,7 @@ import { ApiError } from '../../../shared/api-error.ts';
 import { atEnd } from '../../../shared/at-end.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
-import { awhile, hasOpenSale, leftSale, letWait } from '../../pos/left-sale.ts';
+import { awhile, hasOpenSale, leftSale, letWait, patiently } from '../../pos/left-sale.ts';
 import type { TillPage } from '../../pos/page.ts';
 import type { CartLine, NamedReceipt, OpenTicket, PosSaleIntent } from '../../pos/ticket.ts';
 
@@ -68,7 +68,7 @@ export async function keepSale(
     if (ticket && ticket.body.currency !== summaryCurrency()) throw new Error(OTHER_CURRENCY);
     return { ticket, form: await forms.loadSaleFormDraft() };
   }
-  const reading = read().catch((error: unknown) => {
+  const reading = patiently(read).catch((error: unknown) => {
     // What can't be read is never written over.
     page.toast(reasonOf(error), 'error');
     return undefined;
