@@ -4,10 +4,9 @@ import { type ReversalTerms, reverseJournalEntry } from './accounts/journal.ts';
 import { reversalDay, reversalDayOf } from './accounts/reversal-day.ts';
 import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { ownPayments, type PaymentPart, partsOf, refundedOf } from './money/payments.ts';
-import { findPayable, isAdvance, reopenPaid, SETTLEMENT, settle, unusedCredit } from './money/settlements.ts';
+import { ownPayments, refundedOf } from './money/payments.ts';
+import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
 import { needNoReturnSince, writeOffsOf } from './money/write-offs.ts';
-import { followersOf, updateDocument } from './own-documents.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
 import { deliverAgain } from './sales/delivered-goods.ts';
 import { takeBackWithheld } from './tax/withholding.ts';
@@ -116,26 +115,7 @@ export function reversePayment(
   const voided = voidDocument(call, 'payment', id, reversal);
   reopenPaid(call, id);
   takeBackWithheld(call, id, reversal);
-  if (!voided.replayed) for (const part of partsOf(call, id)) settleReturns(call, part);
   return voided;
-}
-
-/** Goods that came back had settled only what wasn't paid of their document. Once its payment is gone, they settle the rest. */
-function settleReturns(call: LedgerCall, { kind, documentId }: Pick<PaymentPart, 'kind' | 'documentId'>): void {
-  const { partyId } = findPayable(call, kind, documentId);
-  if (!partyId) return;
-  const returns = followersOf<{ readonly settlement_id: string | null }>(call, 'return', documentId);
-  for (const document of returns.filter(({ status }) => status !== 'void')) {
-    const { totalMinor, date, number, content } = document;
-    const settled = content.settlement_id
-      ? Number(findDocument(call, 'payment', content.settlement_id)?.amount_minor)
-      : 0;
-    const more = Math.min(totalMinor - settled, unusedCredit(call, partyId, kind === 'sale'));
-    if (more <= 0) continue;
-    if (content.settlement_id) voidDocument(call, 'payment', content.settlement_id);
-    const settlement_id = settle(call, { kind, id: documentId }, { amountMinor: settled + more, date, number });
-    updateDocument(call, document, { content: { ...content, settlement_id } });
-  }
 }
 
 /** What the screens read of a document that was taken back. */

@@ -181,20 +181,13 @@ export const CONTROLS = {
 } as const;
 
 /** What a customer owes on account, below zero for money that is theirs: without advances and credit notes. */
-export const onAccount = (call: LedgerCall, partyId: string, side: keyof typeof CONTROLS = 'receipt'): number =>
+export const onAccount = (call: LedgerCall, partyId: string): number =>
   Number(
     call.book.get('SELECT SUM(net_minor) AS net FROM party_sums WHERE party_id = ? AND account_id = ?', [
       partyId,
-      accountByCode(call, CONTROLS[side].control),
+      accountByCode(call, CONTROLS.receipt.control),
     ])?.net ?? 0,
   );
-
-/** By how much a party's documents say more is due than the balance does: a credit that has settled none of them. */
-export function unusedCredit(call: LedgerCall, partyId: string, isCustomer: boolean): number {
-  const owed = isCustomer ? onAccount(call, partyId) : -onAccount(call, partyId, 'disbursement');
-  const open = openDocuments(call, partyId, isCustomer);
-  return open.reduce((sum, { totalMinor, paidMinor }) => sum + totalMinor - paidMinor, -Math.max(0, owed));
-}
 
 interface PaymentDetails {
   is_advance: boolean;
