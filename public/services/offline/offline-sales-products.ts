@@ -21,11 +21,9 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
   const textOf = (value: SqlValue | undefined) => String(value ?? '').toLocaleLowerCase();
   const found = book
     .raw()
-    .all(
-      `SELECT r.*, ${lastPriceOf('r')} AS last_price_minor FROM products r
-       WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name, id`,
-      [book.identity.tenantId],
-    )
+    .all("SELECT * FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name, id", [
+      book.identity.tenantId,
+    ])
     .filter(({ name, sku, barcode }) => holds([name, sku, barcode].map(textOf).join(' ')));
   // Who types or scans a whole code finds its product first, as on the server.
   const isMeant = ({ sku, barcode }: SqlRow) => wanted !== '' && [sku, barcode].some((code) => textOf(code) === wanted);
@@ -35,12 +33,14 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
   );
 
   const stock = readStock(book, products, placeId);
+  const lastPrices = readLastPrices(book, products);
   return products.map((product) => {
     const { everywhere, here } = stock.get(product.id) ?? { everywhere: 0n, here: 0n };
     const [stock_qty, sellable_qty] = [everywhere, here].map((qty) => quantityText(qty));
     const selling_price = priceText(product.selling_price_minor, product);
     const min_stock = quantityText(BigInt(Number(product.reorder_level_scaled ?? 0)));
     const purchase_price = priceText(product.cost_price_minor, product);
+    const lastPrice = lastPrices.get(product.id);
     return {
       ...product,
       ...taxClassOf(book, product),
@@ -54,7 +54,7 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
       selling_price_exact: selling_price,
       purchase_price,
       purchase_price_exact: purchase_price,
-      ...(product.last_price_minor && { last_price: priceText(product.last_price_minor, product) }),
+      ...(lastPrice && { last_price: priceText(lastPrice, product) }),
     };
   });
 }
@@ -93,6 +93,16 @@ function readStock(book: LocalBook, products: readonly SqlRow[], placeId: SqlVal
   return new Map(
     rows.map((row) => [row.product_id, { everywhere: BigInt(String(row.everywhere)), here: BigInt(String(row.here)) }]),
   );
+}
+
+/** Only for the page: a shop may have tens of thousands of products, and each takes a search of its own. */
+function readLastPrices(book: LocalBook, products: readonly SqlRow[]) {
+  const rows = book
+    .raw()
+    .all(`SELECT id, ${lastPriceOf('r')} AS minor FROM products r WHERE id IN (SELECT value FROM json_each(?))`, [
+      JSON.stringify(products.map(({ id }) => id)),
+    ]);
+  return new Map(rows.map(({ id, minor }) => [id, minor]));
 }
 
 function taxClassOf(book: LocalBook, { id, name }: SqlRow) {
