@@ -261,3 +261,19 @@ test('a walk-in customer gets the money from where the shop takes it, and what i
   expect(await balances(owner, '1000', '1200', '5000', '5100')).toEqual(['0', '1800.00', '200.00', '0']);
   await expectAgreement(owner);
 });
+
+test('a receipt that was entered wrongly is entered rightly for the same sale, though goods came back since', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { rice, buyer } = await openShop(owner);
+  const items = [{ product_id: rice, qty: '2', unit_price: '150' }];
+  const sale = await owner.post('/sales', { customer_id: buyer, items });
+  const pay = (payment_method: string) => owner.post(`/sales/${sale.id}/pay`, { amount: '300', payment_method });
+  const wrong = await pay('cash');
+  await owner.post('/returns', { sale_id: sale.id, items: [{ product_id: rice, qty: '1' }] });
+  await owner.post(`/payments/${wrong.id}/reverse`, { reason: 'It came to the bank' });
+  await pay('bank');
+  expect(await balances(owner, '1000', '1010', '1100')).toEqual(['0', '300.00', '-150.00']);
+  await expectAgreement(owner);
+});

@@ -115,7 +115,7 @@ describe('the till reads from the book', () => {
   }
 
   test('products with their stock, page by page', async () => {
-    openShelf();
+    const book = openShelf();
     expect(await read('/api/products?q=MILK')).toMatchObject([
       {
         id: idOf('milk'),
@@ -131,6 +131,9 @@ describe('the till reads from the book', () => {
     const names = async (query: string) => (await read(`/products?${query}`)).map(({ name }) => name);
     expect(await names('pageSize=0')).toEqual(['Milk powder', 'Rice 5 kg', 'salt', 'tea']);
     expect(await names('pageSize=2&page=2')).toEqual(['salt', 'tea']);
+
+    offlinePurchase(book, { purchaseDate: DAY, items: [{ productId: idOf('milk'), qty: '1', unitCostMinor: 9_950 }] });
+    expect(await read('/products?q=milk')).toMatchObject([{ purchase_price: '0.00', last_price: '99.50' }]);
   });
 
   test.each([
