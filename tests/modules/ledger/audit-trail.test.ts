@@ -23,4 +23,6 @@ test('what others write while the trail is read brings no entry twice', async ()
   }
   const ids = report.mock.lastCall?.[0].data.map(({ id }: { id: number }) => id);
   expect([new Set(ids).size, ids.at(-1)]).toEqual([ids.length, 1]);
+  // A list that still stands there would look at its page again when that is gone.
+  host.replaceChildren();
 });
